@@ -1,0 +1,192 @@
+#pragma once
+
+#include "engine/graph/vector2.h"
+#include "engine/interface/callback_table.h"
+#include "engine/interface/operation_codes.h"
+#include "engine/interface/status_codes.h"
+#include "engine/interface/type_codes.h"
+
+#include <memory>
+
+namespace sketch_solver {
+
+class dimension_system_impl;
+
+// Handles of a geometry, a dimension, a radius dimension and a variable. An application compares them and
+// hands them back; it never looks behind them.
+class g_node;
+class d_node;
+class r_node;
+class v_node;
+
+/// The application pointer of the instance whose operation is running; null outside every operation.
+void *current_application_pointer();
+
+/// One instance of the constraint engine. It holds the graph of a sketch; the geometry and the values stay
+/// with the application and are read and written through `frustum_functions`.
+///
+/// An operation is *refused* when it is given a handle that is null, erased or of another instance, or a code
+/// or a number that means nothing. It then changes nothing and answers null, 0, the UNKNOWN status or
+/// GRX_NOT_EVAL. A callback may make enquiries, register callbacks and use other instances; whatever else it
+/// asks of the calling instance is refused, and it must not destroy that instance.
+///
+/// One thread at a time may use the engine, however many instances there are.
+class dimension_system {
+public:
+    /// Lengths are resolved to `linear_resolution` (1e-20 to 1e20) and angles to `linear_resolution` /
+    /// `model_size` (1e-10 to 1e10); if either is out of range, to 1e-8 and 1e-11. Without an application
+    /// pointer the instance stands for itself.
+    dimension_system(double linear_resolution, double model_size, void *application = nullptr);
+    explicit dimension_system(void *application = nullptr);
+    dimension_system(const dimension_system &) = delete;
+    dimension_system &operator=(const dimension_system &) = delete;
+    /// Erases every node, and reports each through `erased_node`.
+    ~dimension_system();
+
+    // Callbacks and options
+
+    /// Replaces all entries by a copy of `table`.
+    bool register_frustum_functions(const frustum_functions *table);
+    /// The entries that the application has registered; those that hold a default read null.
+    void enquire_frustum_functions(frustum_functions *table) const;
+    /// An option that changes how sketches are solved also discards what is kept of earlier evaluations.
+    void set_option(option_code code);
+    void set_non_algebraic(bool on);
+
+    // Building. `application` is what the callbacks will be given for the new node.
+
+    /// Adds a geometry of the kind that `g_identify` answers.
+    g_node *add_g(void *application);
+    /// Adds a dimension of the type that `dimension_type` answers; null when it cannot join such geometries.
+    d_node *add_d(void *application, g_node *g1, g_node *g2);
+    d_node *add_dv(void *application, g_node *g1, g_node *g2) { return add_d(application, g1, g2); }
+    /// Adds a symmetry of `g1` and `g2` about the line `g3`, or makes `g3` their midpoint.
+    d_node *add_d3(void *application, g_node *g1, g_node *g2, g_node *g3);
+    /// Makes the distance between `g1` and `g2` equal to that between `g3` and `g4`.
+    d_node *add_d4(void *application, g_node *g1, g_node *g2, g_node *g3, g_node *g4);
+    r_node *add_r(void *application, g_node *g);
+
+    /// Erases the geometry and all dimensions on it.
+    void erase_g(g_node *g);
+    void erase_d(d_node *d);
+    void erase_r(r_node *r);
+
+    /// Fixes the geometry, or frees it if it is fixed.
+    void fix(g_node *g);
+    /// Freezes the geometry, which only a drag or a move can then shift, or frees it if it is frozen.
+    void freeze(g_node *g);
+
+    // Whether an evaluated sketch could take one more dimension. Geometries that it does not need are null.
+
+    check_result check_dimension(d_node *d, g_node *g1, g_node *g2, g_node *g3 = nullptr,
+                                 g_node *g4 = nullptr);
+    check_result check_type(dimension_type_code type, g_node *g1, g_node *g2 = nullptr, g_node *g3 = nullptr,
+                            g_node *g4 = nullptr);
+    /// For a distance measured along `direction`, which points to x and y.
+    check_result check_directed(g_node *g1, g_node *g2, const double *direction);
+
+    // Solving. The `count` listed geometries are those that the application would rather see moved.
+
+    /// Analyses the whole sketch afresh and solves it. The statuses tell what has come of it.
+    evaluation_type evaluate(int count = 0, g_node *const *nodes = nullptr,
+                             solve_mode mode = GRX_STANDARD_SOLVE);
+    /// Solves again after values have changed, with the analysis of the last evaluation where it still holds.
+    evaluation_type re_evaluate(int count = 0, g_node *const *nodes = nullptr, bool incremental = true,
+                                solve_mode mode = GRX_STANDARD_SOLVE);
+    /// One step of a drag, which lasts for as long as the same geometries are dragged in the same way. For
+    /// each geometry: its `drag_type`, its whole motion since the drag began as a 3 x 3 matrix, and a value
+    /// where the type changes a radius. `result` may be null and receives a `drag_result`.
+    evaluation_type dynamic_evaluate(int count, g_node *const *nodes, const double *const *matrices,
+                                     const double *values, const int *drag_types, int *result,
+                                     drag_request request, solve_mode mode);
+    /// Moves each geometry by its matrix, gives it the radii in `values_1` and `values_2`, and solves from
+    /// there.
+    m_and_e_result move_and_evaluate(int count, g_node *const *nodes, const double *const *matrices,
+                                     const double *values_1, const double *values_2, solve_mode mode);
+    /// Puts geometry and statuses back to before the last solve, or before the first since the last full one.
+    void undo_evaluation(undo_mode mode);
+
+    // Earlier forms of re-evaluating and dragging. They answer whether all was solved incrementally.
+
+    bool old_re_evaluate(int count, g_node *const *nodes, bool incremental, solve_mode mode);
+    bool old_transform_and_evaluate_mode(int count, g_node *const *nodes, const double *matrix,
+                                         const double *values, drag_request request, int *result,
+                                         solve_mode mode);
+    bool old_transform_and_evaluate2(int count, g_node *const *nodes, const double *const *matrices,
+                                     const double *values, drag_request request, int *result,
+                                     solve_mode mode);
+    bool old_transform_and_evaluate3(int count, g_node *const *nodes, const double *const *matrices,
+                                     const double *values, const int *drag_types, drag_request request,
+                                     int *result, solve_mode mode);
+
+    // Telling the engine that the application has changed a geometry or a value.
+
+    void changed_g(g_node *g, changed_mode mode);
+    void changed_d(d_node *d, changed_mode mode);
+    void changed_r(r_node *r, changed_mode mode);
+
+    /// Discards what is kept of earlier evaluations: everywhere, or in the part that holds one node.
+    void reset(bool drop_internal);
+    void reset_g(g_node *g);
+    void reset_d(d_node *d);
+    void reset_r(r_node *r);
+
+    /// Asks the next evaluation for the other solution of `d`, on the side of `g1` and `g2` where they are
+    /// given.
+    chirality_result change_chirality(d_node *d, g_node *g1, g_node *g2);
+    /// Counts the freedoms that the dimensions leave. Each output may be null; the last is also the answer.
+    int constraint_balance(int *balance, int *rigid_freedoms, int *status);
+
+    // Enquiries
+
+    g_status_code status_g(g_node *g) const;
+    d_status_code status_d(d_node *d) const;
+    d_status_code status_r(r_node *r) const;
+    /// A mask of `underdefined_bits`; -1 for a geometry that no evaluation has classified.
+    int underdefined_status(g_node *g) const;
+
+    evaluation_type last_evaluation_type() const;
+    /// The same as it concerned one node; a null node asks about the whole instance.
+    evaluation_type last_evaluation_type_g(g_node *g) const;
+    evaluation_type last_evaluation_type_d(d_node *d) const;
+    evaluation_type last_evaluation_type_r(r_node *r) const;
+
+    /// What the last evaluation did to the geometry, as a 3 x 3 matrix, changes of its radii and a scale.
+    /// Outputs may be null. Answers a mask of `transform_part_bits`.
+    int enquire_transform(g_node *g, double *matrix, double *offset_1, double *offset_2, double *scale) const;
+    /// The same, counted from where the geometry stood before the last full evaluation.
+    int enquire_transform_from_initial(g_node *g, double *matrix, double *offset_1, double *offset_2,
+                                       double *scale) const;
+    /// Writes x and y of the place where `d` meets `g`, if there is one.
+    void help_point(g_node *g, d_node *d, double *point) const;
+    /// The curve parameter of that place.
+    double help_parameter(g_node *g, d_node *d) const;
+
+    // Each of these answers how many nodes there are, and writes at most `size` of them, with their
+    // application pointers, into the arrays that are not null.
+
+    int list_g_nodes(int size, g_node **nodes, void **applications) const;
+    int list_d_nodes(int size, d_node **nodes, v_node **variables, void **applications) const;
+    int list_r_nodes(int size, r_node **nodes, v_node **variables, void **applications) const;
+    /// The geometries that depend on `g`.
+    int get_g_of_g(g_node *g, int size, g_node **nodes, void **applications) const;
+    int get_d_of_g(g_node *g, int size, d_node **nodes, void **applications) const;
+    int get_r_of_g(g_node *g, int size, r_node **nodes, void **applications) const;
+    int get_g_of_d(d_node *d, int size, g_node **nodes, void **applications) const;
+    int get_g_of_r(r_node *r, g_node **node, void **application) const;
+
+    void *application_pointer_g(g_node *g) const;
+    void *application_pointer_d(d_node *d) const;
+    void *application_pointer_r(r_node *r) const;
+    void change_g_pointer(g_node *g, void *application);
+    void change_d_pointer(d_node *d, void *application);
+    void change_r_pointer(r_node *r, void *application);
+
+private:
+    /// The engine's own tests look at the graph behind the handles.
+    friend struct dimension_system_access;
+
+    std::unique_ptr<dimension_system_impl> impl_;
+};
+
+} // namespace sketch_solver
