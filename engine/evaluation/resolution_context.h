@@ -2,6 +2,7 @@
 
 #include "engine/evaluation/current.h"
 #include "engine/interface/callback_table.h"
+#include "engine/interface/handle_table.h"
 #include "engine/interface/operation_codes.h"
 
 #include <limits>
@@ -40,6 +41,7 @@ struct resolution_context {
     option_record options;
     /// The instance's own table, with the defaults filled in.
     frustum_functions callbacks;
+    handle_table handles;
 };
 
 inline resolution_context &current_context() { return *current_state.context; }

@@ -6,6 +6,8 @@
 
 namespace sketch_solver {
 
+class connector;
+class g_node;
 class node_graph;
 
 /// Makes an instance current for one operation. Operations nest when a callback calls an engine, and the
@@ -36,12 +38,14 @@ public:
     static void clear_frames_of(const solving_context &dying);
 
 private:
-    void make_current() const;
-
     partition_frame *outer_;
-    solving_context *solving_;
+    const solving_context *solving_;
     solving_context *outer_solving_;
     evaluation_mode_record *outer_mode_;
 };
+
+/// The partition that holds a node; the node must be on one.
+node_graph &partition_of(const g_node &geometry);
+node_graph &partition_of(const connector &connection);
 
 } // namespace sketch_solver

@@ -81,7 +81,6 @@ SKETCH_SOLVER_DISPATCHER(dimension_type);
 SKETCH_SOLVER_DISPATCHER(dimension_value);
 SKETCH_SOLVER_DISPATCHER(dimension_point);
 SKETCH_SOLVER_DISPATCHER(dimension_point_update);
-SKETCH_SOLVER_DISPATCHER(directed_distance);
 SKETCH_SOLVER_DISPATCHER(pattern_multiplier);
 SKETCH_SOLVER_DISPATCHER(resolve_zero_diamond);
 SKETCH_SOLVER_DISPATCHER(transform);
@@ -132,11 +131,17 @@ SKETCH_SOLVER_DISPATCHER(deduced_class);
 SKETCH_SOLVER_DISPATCHER(deduced_constraint);
 SKETCH_SOLVER_DISPATCHER(deduced_constraint4);
 SKETCH_SOLVER_DISPATCHER(abort);
-SKETCH_SOLVER_DISPATCHER(erased_node);
 SKETCH_SOLVER_DISPATCHER(debug_message);
 
 #undef SKETCH_SOLVER_STATUS_DISPATCHER
 #undef SKETCH_SOLVER_DISPATCHER
 #undef SKETCH_SOLVER_ENTRY
+
+// These two translate between the engine's nodes and the application's handles.
+
+/// `line` receives the `g_node`, or null when the application names no live geometry of this instance.
+distance_direction directed_distance(void *d, vector2 *direction, void **line);
+/// Withdraws the handle of the node once the application has been told. Silent for a node that has none.
+void erased_node(node_type type, const void *erased, void *application);
 
 } // namespace sketch_solver::frustum

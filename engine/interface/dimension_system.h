@@ -5,6 +5,7 @@
 #include "engine/interface/operation_codes.h"
 #include "engine/interface/status_codes.h"
 #include "engine/interface/type_codes.h"
+#include "host/export.h"
 
 #include <memory>
 
@@ -20,18 +21,19 @@ class r_node;
 class v_node;
 
 /// The application pointer of the instance whose operation is running; null outside every operation.
-void *current_application_pointer();
+SKETCH_SOLVER_EXPORT void *current_application_pointer();
 
 /// One instance of the constraint engine. It holds the graph of a sketch; the geometry and the values stay
 /// with the application and are read and written through `frustum_functions`.
 ///
 /// An operation is *refused* when it is given a handle that is null, erased or of another instance, or a code
 /// or a number that means nothing. It then changes nothing and answers null, 0, the UNKNOWN status or
-/// GRX_NOT_EVAL. A callback may make enquiries, register callbacks and use other instances; whatever else it
-/// asks of the calling instance is refused, and it must not destroy that instance.
+/// GRX_NOT_EVAL. A callback may make enquiries (`erased_node` only those for statuses and application
+/// pointers), register callbacks and use other instances; whatever else it asks of the calling instance is
+/// refused, and it must not destroy that instance.
 ///
 /// One thread at a time may use the engine, however many instances there are.
-class dimension_system {
+class SKETCH_SOLVER_EXPORT dimension_system {
 public:
     /// Lengths are resolved to `linear_resolution` (1e-20 to 1e20) and angles to `linear_resolution` /
     /// `model_size` (1e-10 to 1e10); if either is out of range, to 1e-8 and 1e-11. Without an application
@@ -134,8 +136,9 @@ public:
     /// Asks the next evaluation for the other solution of `d`, on the side of `g1` and `g2` where they are
     /// given.
     chirality_result change_chirality(d_node *d, g_node *g1, g_node *g2);
-    /// Counts the freedoms that the dimensions leave. Each output may be null; the last is also the answer.
-    int constraint_balance(int *balance, int *rigid_freedoms, int *status);
+    /// Counts the freedoms of the geometry that is not fixed, those that the dimensions take, and those that
+    /// the sketch has as one rigid body. Each output may be null; the last is also the answer.
+    int constraint_balance(int *geometry_freedoms, int *constrained_freedoms, int *rigid_freedoms);
 
     // Enquiries
 
@@ -168,7 +171,7 @@ public:
     int list_g_nodes(int size, g_node **nodes, void **applications) const;
     int list_d_nodes(int size, d_node **nodes, v_node **variables, void **applications) const;
     int list_r_nodes(int size, r_node **nodes, v_node **variables, void **applications) const;
-    /// The geometries that depend on `g`.
+    /// The geometries that share a dimension with `g`.
     int get_g_of_g(g_node *g, int size, g_node **nodes, void **applications) const;
     int get_d_of_g(g_node *g, int size, d_node **nodes, void **applications) const;
     int get_r_of_g(g_node *g, int size, r_node **nodes, void **applications) const;

@@ -1,11 +1,18 @@
 #pragma once
 
+#include "engine/evaluation/balance_record.h"
 #include "engine/evaluation/cyclic_counter.h"
+#include "engine/evaluation/evaluation_request.h"
+#include "engine/evaluation/evaluation_state.h"
 #include "engine/evaluation/resolution_context.h"
 #include "engine/graph/node.h"
 #include "engine/graph/ptr_stack.h"
-#include "engine/interface/handle_table.h"
 #include "engine/interface/operation_codes.h"
+
+#include <array>
+#include <optional>
+#include <span>
+#include <vector>
 
 namespace sketch_solver {
 
@@ -13,6 +20,28 @@ class d_node;
 class g_node;
 class node_graph;
 class r_node;
+struct trial_request;
+
+using geometry_list = std::span<g_node *const>;
+
+/// One step of a drag. The arrays run parallel to `listed` and may be null.
+struct drag_call {
+    /// The earlier forms give the motion since the last step, and are never counted as repeated calls.
+    enum form_code { whole_motion, old_one_matrix, old_untyped, old_typed };
+
+    form_code form;
+    geometry_list listed;
+    const double *const *matrices; ///< a single one in the form `old_one_matrix`
+    const double *values;
+    const drag_type *types;
+    drag_request request;
+    solve_mode mode;
+};
+
+struct drag_report {
+    evaluation_type type = GRX_EVAL_ABORTED;
+    drag_result result = GRX_DRAG_FAILED;
+};
 
 /// The state of one engine instance: its partitions and what they share. Every operation expects the
 /// instance to be current (`instance_scope`) and its nodes to be live nodes of this instance, which
@@ -24,8 +53,52 @@ public:
     dimension_system_impl &operator=(const dimension_system_impl &) = delete;
     ~dimension_system_impl();
 
+    /// Deletes every partition with all its nodes. Only the destructor may follow.
+    void erase_all();
+
     resolution_context context;
-    handle_table handles;
+
+    /// What the instance is in the middle of, which decides what a callback may ask of it.
+    enum class activity { idle, working, erasing };
+    activity doing = activity::idle;
+    evaluation_type last_evaluation_type = GRX_NOT_EVAL;
+
+    void set_option(option_code code);
+
+    // Building (dimension_system_impl_building.cpp). A new node is null when it is refused.
+
+    g_node *add_g(void *application);
+    d_node *add_d(void *application, g_node &g1, g_node &g2);
+    d_node *add_d3(void *application, g_node &g1, g_node &g2, g_node &g3);
+    d_node *add_d4(void *application, g_node &g1, g_node &g2, g_node &g3, g_node &g4);
+    r_node *add_r(void *application, g_node &g);
+    void erase_g(g_node &g);
+    void erase_d(d_node &d);
+    void erase_r(r_node &r);
+    void fix(g_node &g);
+    void freeze(g_node &g);
+
+    /// Whether the dimension could be added. Only the first geometry must not be null.
+    check_result check(const trial_request &request, std::array<g_node *, 4> geometries);
+
+    // Solving (dimension_system_impl_evaluation.cpp)
+
+    evaluation_type evaluate(geometry_list listed, solve_mode mode);
+    evaluation_type re_evaluate(geometry_list listed, bool incremental, solve_mode mode);
+    evaluation_type old_re_evaluate(geometry_list listed, bool incremental, solve_mode mode);
+    m_and_e_result move_and_evaluate(geometry_list listed, const double *const *matrices,
+                                     const double *values_1, const double *values_2, solve_mode mode);
+    drag_report drag(const drag_call &call);
+    void undo_evaluation(undo_mode mode);
+    /// Of the whole sketch; empty when the operation is aborted before it counts.
+    std::optional<balance_record> constraint_balance();
+    chirality_result change_chirality(d_node &d, g_node *g1, g_node *g2);
+    void changed_g(g_node &g, changed_mode mode);
+    /// Resets every partition with these `reset_option`s.
+    void reset(unsigned options);
+
+    /// Whatever changes the sketch calls this, so that the next solve does not count as a repeated one.
+    void drop_evaluation_caches();
 
     // Partitions
 
@@ -36,7 +109,7 @@ public:
     /// Independent parts of the sketch are dealt out to partitions of their own.
     bool partitioned = true;
     /// Partitions that may have fallen apart; each at most once, never the main graph.
-    ptr_stack<node_graph> pending_partitions;
+    std::vector<node_graph *> pending_partitions;
 
     /// Takes the partition off the queue and deletes it with all that it still holds.
     void delete_partition(node_graph *partition);
@@ -60,6 +133,22 @@ public:
     void pop_pending_until(const node *erased);
 
 private:
+    using partition_order = std::vector<node_graph *>;
+
+    /// Merges the partitions of the geometries and puts the versions that lie in the result in their place.
+    node_graph &bring_together(std::array<g_node *, 4> &geometries);
+    void queue_partitions_of(g_node &g);
+
+    partition_order list_partitions() const;
+    bool begin_evaluation();
+    void prepare_partitions(const partition_order &order, evaluation_operation operation);
+    void finish_partitions(const partition_order &order);
+    template <class Core>
+    evaluation_type solve_partitions(const partition_order &order, evaluation_operation operation,
+                                     bool any_listed, Core solve, int skipped = 0);
+
+    std::optional<re_evaluate_cache> re_evaluate_cache_;
+    std::optional<dynamic_evaluate_cache> dynamic_evaluate_cache_;
     int connection_serial_ = 0;
     int shape_serial_ = 0;
 };

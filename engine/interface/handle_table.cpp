@@ -36,6 +36,11 @@ void *handle_table::node_of(const void *handle, node_type type) const {
     return found != nodes_.end() && found->second.type == type ? found->second.node : nullptr;
 }
 
+void *handle_table::handle_of(const void *node) const {
+    const auto found = handles_.find(node);
+    return found == handles_.end() ? nullptr : found->second;
+}
+
 void handle_table::withdraw(const void *node) {
     if (const auto entry = handles_.extract(node))
         nodes_.erase(entry.mapped());

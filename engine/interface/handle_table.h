@@ -27,11 +27,7 @@ public:
         return static_cast<Node *>(node_of(handle, type_of(handle)));
     }
     /// Null for a node that the application does not know.
-    template <class Node>
-    Node *handle_of(const Node *node) const {
-        const auto found = handles_.find(node);
-        return found == handles_.end() ? nullptr : static_cast<Node *>(found->second);
-    }
+    void *handle_of(const void *node) const;
     /// Makes the handle of a node invalid for good.
     void withdraw(const void *node);
 

@@ -1,0 +1,258 @@
+// The entries that read statuses, transforms and the structure of the sketch.
+
+#include "engine/evaluation/node_graph.h"
+#include "engine/graph/d_node.h"
+#include "engine/graph/r_node.h"
+#include "engine/graph/visit_mark.h"
+#include "engine/interface/api_call.h"
+#include "engine/interface/dimension_system.h"
+#include "engine/interface/status_version.h"
+#include "engine/nodes/g_node.h"
+
+#include <algorithm>
+
+namespace sketch_solver {
+
+namespace {
+
+void *application_of(const g_node &geometry) { return geometry.application_geometry(); }
+void *application_of(const connector &connection) { return connection.access->application; }
+
+bool has_no_status(const g_node &geometry) { return geometry.has_no_public_status(); }
+bool has_no_status(const connector &connection) { return connection.statuses_clear(); }
+
+bool was_solved_incrementally(const g_node &geometry) { return (geometry.state_flags & G_INCREMENTAL) != 0; }
+bool was_solved_incrementally(const d_node &dimension) { return dimension.has_flag(D_INCREMENTAL); }
+bool was_solved_incrementally(const r_node &radius) { return radius.incremental; }
+
+template <class Node>
+auto status_of(dimension_system_impl &impl, Node *handle) {
+    const auto call = api_call::lookup(impl);
+    const Node *member = call.node_of(handle);
+    constexpr decltype(member->public_status) unknown{};
+    return member ? in_status_version(member->public_status) : unknown;
+}
+
+template <class Node>
+void *application_pointer_of(dimension_system_impl &impl, Node *handle) {
+    const Node *member = api_call::lookup(impl).node_of(handle);
+    return member ? application_of(*member) : nullptr;
+}
+
+template <class Node>
+evaluation_type last_evaluation_type_of(dimension_system_impl &impl, Node *handle) {
+    if (!handle)
+        return impl.last_evaluation_type;
+    const Node *member = api_call::lookup(impl).node_of(handle);
+    if (!member || has_no_status(*member))
+        return GRX_NOT_EVAL;
+    if (impl.last_evaluation_type != GRX_PARTIALLY_INCREMENTAL_EVAL)
+        return impl.last_evaluation_type;
+    return was_solved_incrementally(*member) ? GRX_FULLY_INCREMENTAL_EVAL : GRX_FULL_EVAL;
+}
+
+/// The identity when the call is refused.
+int transform_parts(dimension_system_impl &impl, g_node *handle, transform (node_graph::*enquire)(g_node &),
+                    double *matrix, double *offset_1, double *offset_2, double *scale) {
+    const auto call = api_call::enquiry(impl);
+    g_node *geometry = call.node_of(handle);
+    if (!geometry)
+        return transform().get_parts(matrix, offset_1, offset_2, scale);
+    node_graph &partition = partition_of(*geometry);
+    const partition_frame frame(partition);
+    return (partition.*enquire)(*geometry).get_parts(matrix, offset_1, offset_2, scale);
+}
+
+/// Runs `read (dimension, end)` for the version of the geometry that lies in the dimension's partition.
+template <class Read>
+void read_help(dimension_system_impl &impl, g_node *g, d_node *d, Read read) {
+    const auto call = api_call::enquiry(impl);
+    g_node *geometry = call.node_of(g);
+    const d_node *dimension = call.node_of(d);
+    if (!geometry || !dimension)
+        return;
+    node_graph &partition = partition_of(*dimension);
+    const partition_frame frame(partition);
+    if (const g_node *end = geometry->version_in(&partition))
+        read(*dimension, *end);
+}
+
+/// The caller's room for the answer of a listing enquiry.
+template <class Node>
+struct node_output {
+    int size;
+    Node **nodes;
+    void **applications;
+
+    int fill(const api_call &call, const std::vector<Node *> &found) const {
+        const int count = static_cast<int>(found.size());
+        for (int i = 0; i < std::min(size, count); ++i) {
+            Node *member = found[static_cast<std::size_t>(i)];
+            if (nodes)
+                nodes[i] = call.handle_of(member);
+            if (applications)
+                applications[i] = application_of(*member);
+        }
+        return count;
+    }
+};
+
+template <class Node>
+int list_nodes(dimension_system_impl &impl, void (node_graph::*list)(std::vector<Node *> &),
+               node_output<Node> output, v_node **variables = nullptr) {
+    const auto call = api_call::enquiry(impl);
+    if (!call.admitted())
+        return 0;
+    std::vector<Node *> found;
+    for (node_graph *partition : impl.partitions.members<node_graph>())
+        (partition->*list)(found);
+
+    const int count = output.fill(call, found);
+    // not handled yet: dimensions whose value is a variable
+    if (variables)
+        std::fill_n(variables, std::min(output.size, count), nullptr);
+    return count;
+}
+
+/// Lists what `enquire` finds on a node.
+template <class Subject, class Node, class Enquire>
+int list_tied(dimension_system_impl &impl, Subject *handle, node_output<Node> output, Enquire enquire) {
+    const auto call = api_call::enquiry(impl);
+    Subject *subject = call.node_of(handle);
+    return subject ? output.fill(call, enquire(*subject)) : 0;
+}
+
+/// What `enquire` finds on a geometry and on its copies in other partitions.
+template <class Enquire>
+auto on_all_versions(g_node &geometry, Enquire enquire) {
+    auto found = (geometry.*enquire)();
+    for (g_node *copy : geometry.split_copies)
+        std::ranges::copy((copy->*enquire)(), std::back_inserter(found));
+    return found;
+}
+
+/// The application knows a fixed line, not its copies.
+std::vector<g_node *> representatives(std::vector<g_node *> geometries) {
+    for (g_node *&geometry : geometries)
+        geometry = geometry->representative();
+    return geometries;
+}
+
+std::vector<g_node *> without_repeats(std::vector<g_node *> geometries) {
+    visited_set<g_node> seen;
+    std::erase_if(geometries, [&seen](g_node *geometry) { return !seen.insert(geometry); });
+    return geometries;
+}
+
+} // namespace
+
+g_status_code dimension_system::status_g(g_node *g) const { return status_of(*impl_, g); }
+d_status_code dimension_system::status_d(d_node *d) const { return status_of(*impl_, d); }
+d_status_code dimension_system::status_r(r_node *r) const { return status_of(*impl_, r); }
+
+int dimension_system::underdefined_status(g_node *g) const {
+    const g_node *geometry = api_call::lookup(*impl_).node_of(g);
+    return geometry ? geometry->underdefined_word : 0;
+}
+
+evaluation_type dimension_system::last_evaluation_type() const { return impl_->last_evaluation_type; }
+evaluation_type dimension_system::last_evaluation_type_g(g_node *g) const {
+    return last_evaluation_type_of(*impl_, g);
+}
+evaluation_type dimension_system::last_evaluation_type_d(d_node *d) const {
+    return last_evaluation_type_of(*impl_, d);
+}
+evaluation_type dimension_system::last_evaluation_type_r(r_node *r) const {
+    return last_evaluation_type_of(*impl_, r);
+}
+
+int dimension_system::enquire_transform(g_node *g, double *matrix, double *offset_1, double *offset_2,
+                                        double *scale) const {
+    return transform_parts(*impl_, g, &node_graph::enquire_transform, matrix, offset_1, offset_2, scale);
+}
+
+int dimension_system::enquire_transform_from_initial(g_node *g, double *matrix, double *offset_1,
+                                                     double *offset_2, double *scale) const {
+    return transform_parts(*impl_, g, &node_graph::enquire_selected_transform, matrix, offset_1, offset_2,
+                           scale);
+}
+
+void dimension_system::help_point(g_node *g, d_node *d, double *point) const {
+    read_help(*impl_, g, d, [point](const d_node &dimension, const g_node &end) {
+        if (const std::optional<vector2> found = dimension.help_point_on(end); found && point) {
+            point[0] = found->x;
+            point[1] = found->y;
+        }
+    });
+}
+
+double dimension_system::help_parameter(g_node *g, d_node *d) const {
+    double parameter = 0.0;
+    read_help(*impl_, g, d, [&parameter](const d_node &dimension, const g_node &end) {
+        parameter = dimension.access->help_parameter(*end.shape);
+    });
+    return parameter;
+}
+
+int dimension_system::list_g_nodes(int size, g_node **nodes, void **applications) const {
+    return list_nodes<g_node>(*impl_, &node_graph::list_geometries, {size, nodes, applications});
+}
+
+int dimension_system::list_d_nodes(int size, d_node **nodes, v_node **variables, void **applications) const {
+    return list_nodes<d_node>(*impl_, &node_graph::list_dimensions, {size, nodes, applications}, variables);
+}
+
+int dimension_system::list_r_nodes(int size, r_node **nodes, v_node **variables, void **applications) const {
+    return list_nodes<r_node>(*impl_, &node_graph::list_radii, {size, nodes, applications}, variables);
+}
+
+int dimension_system::get_g_of_g(g_node *g, int size, g_node **nodes, void **applications) const {
+    return list_tied(*impl_, g, node_output<g_node>{size, nodes, applications}, [](g_node &geometry) {
+        return without_repeats(representatives(on_all_versions(geometry, &g_node::enquire_dependants)));
+    });
+}
+
+int dimension_system::get_d_of_g(g_node *g, int size, d_node **nodes, void **applications) const {
+    return list_tied(*impl_, g, node_output<d_node>{size, nodes, applications},
+                     [](g_node &geometry) { return on_all_versions(geometry, &g_node::enquire_d_nodes); });
+}
+
+int dimension_system::get_r_of_g(g_node *g, int size, r_node **nodes, void **applications) const {
+    return list_tied(*impl_, g, node_output<r_node>{size, nodes, applications},
+                     [](g_node &geometry) { return geometry.enquire_r_nodes(); });
+}
+
+int dimension_system::get_g_of_d(d_node *d, int size, g_node **nodes, void **applications) const {
+    return list_tied(*impl_, d, node_output<g_node>{size, nodes, applications},
+                     [](d_node &dimension) { return representatives(dimension.g_of_d()); });
+}
+
+int dimension_system::get_g_of_r(r_node *r, g_node **node, void **application) const {
+    return list_tied(*impl_, r, node_output<g_node>{1, node, application},
+                     [](r_node &radius) { return radius.g_of_r(); });
+}
+
+void *dimension_system::application_pointer_g(g_node *g) const { return application_pointer_of(*impl_, g); }
+void *dimension_system::application_pointer_d(d_node *d) const { return application_pointer_of(*impl_, d); }
+void *dimension_system::application_pointer_r(r_node *r) const { return application_pointer_of(*impl_, r); }
+
+void dimension_system::change_g_pointer(g_node *g, void *application) {
+    g_node *geometry = api_call::change(*impl_).node_of(g);
+    if (!geometry)
+        return;
+    geometry->shape->application_geometry = application;
+    for (g_node *copy : geometry->split_copies)
+        copy->shape->application_geometry = application;
+}
+
+void dimension_system::change_d_pointer(d_node *d, void *application) {
+    if (d_node *dimension = api_call::change(*impl_).node_of(d))
+        dimension->access->application = application;
+}
+
+void dimension_system::change_r_pointer(r_node *r, void *application) {
+    if (r_node *radius = api_call::change(*impl_).node_of(r))
+        radius->access->application = application;
+}
+
+} // namespace sketch_solver

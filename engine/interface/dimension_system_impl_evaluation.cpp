@@ -1,0 +1,288 @@
+#include "engine/evaluation/abort_check.h"
+#include "engine/evaluation/node_graph.h"
+#include "engine/evaluation/partitioning.h"
+#include "engine/graph/d_node.h"
+#include "engine/graph/visit_mark.h"
+#include "engine/interface/call_frame.h"
+#include "engine/interface/dimension_system_impl.h"
+#include "engine/nodes/g_node.h"
+
+#include <algorithm>
+#include <functional>
+#include <ranges>
+
+namespace sketch_solver {
+
+namespace {
+
+/// From this call on, a repeated operation leaves alone the partitions that it has nothing to do with. The
+/// first two bring all of them to the same state, so that an undo finds them in step.
+constexpr int first_selective_call = 3;
+
+int count_of(geometry_list listed) { return static_cast<int>(listed.size()); }
+
+/// The partitions are prepared and finished in the reverse of the order in which they are solved.
+template <class Step>
+void for_each_backwards(const std::vector<node_graph *> &order, Step step) {
+    for (node_graph *partition : order | std::views::reverse) {
+        const partition_frame frame(*partition);
+        std::invoke(step, *partition);
+    }
+}
+
+void read_geometry(const std::vector<node_graph *> &order) {
+    const visit_mark mark;
+    std::vector<g_node *> marked;
+    for_each_backwards(order, [&](node_graph &partition) { partition.push_node_shapes_once(mark, marked); });
+    for (g_node *line : marked)
+        mark.clear(*line);
+}
+
+/// Counts this call in `cache`, which starts anew when the arguments differ from those that it has seen.
+template <class Cache, class... Arguments>
+int count_call(std::optional<Cache> &cache, Arguments... arguments) {
+    if (!cache || !cache->same_arguments(arguments...))
+        cache.emplace(arguments...);
+    return cache->calls = std::min(cache->calls + 1, first_selective_call);
+}
+
+bool has_marked_changes(const node_graph *partition) {
+    return partition->changes() != CHANGES_NONE && partition->changes() != CHANGES_UNKNOWN;
+}
+
+drag_outcome drag_partition(node_graph &partition, listed_geometries listed, const drag_call &call) {
+    switch (call.form) {
+    case drag_call::whole_motion:
+        return partition.dynamic_evaluate(listed, call.request, call.mode);
+    case drag_call::old_one_matrix:
+        return partition.transform_and_evaluate_mode(listed, *call.matrices, call.request, call.mode);
+    case drag_call::old_untyped:
+        return partition.transform_and_evaluate(listed, call.request, call.mode);
+    case drag_call::old_typed:
+        break;
+    }
+    drag_settings settings;
+    settings.request = call.request;
+    settings.mode = call.mode;
+    return partition.dynamic_evaluate_core(listed, settings);
+}
+
+m_and_e_result worse_of(m_and_e_result first, m_and_e_result second) {
+    for (const m_and_e_result result : {GRX_M_AND_E_ABORTED, GRX_M_AND_E_FAILED, GRX_M_AND_E_SOLVED})
+        if (first == result || second == result)
+            return result;
+    return GRX_M_AND_E_SOLVED_EXACTLY;
+}
+
+} // namespace
+
+dimension_system_impl::partition_order dimension_system_impl::list_partitions() const {
+    partition_order order;
+    order.reserve(static_cast<std::size_t>(partitions.count()));
+    for (node_graph *partition : partitions.members<node_graph>())
+        order.push_back(partition);
+    return order;
+}
+
+/// False when the application aborts. The operation counts as aborted until it has come to its end.
+bool dimension_system_impl::begin_evaluation() {
+    last_evaluation_type = GRX_EVAL_ABORTED;
+    if (check_abort(true))
+        return false;
+    repartition(*this);
+    return !check_abort();
+}
+
+void dimension_system_impl::prepare_partitions(const partition_order &order, evaluation_operation operation) {
+    read_geometry(order);
+    for_each_backwards(order,
+                       [=](node_graph &partition) { partition.update_connection_values_for(operation); });
+}
+
+void dimension_system_impl::finish_partitions(const partition_order &order) {
+    // All geometry has moved before the application hears of any status.
+    for (const auto pass : {&node_graph::finish_value_access, &node_graph::send_solution,
+                            &node_graph::report_geometry_statuses, &node_graph::report_connection_statuses})
+        for_each_backwards(order, pass);
+    read_geometry(order);
+}
+
+/// `solve` answers whether it could use the partition's old plan, as the `skipped` ones are taken to have
+/// done.
+template <class Core>
+evaluation_type dimension_system_impl::solve_partitions(const partition_order &order,
+                                                        evaluation_operation operation, bool any_listed,
+                                                        Core solve, int skipped) {
+    const scoped_value weighting(end_weighting, end_weighting && !any_listed);
+    prepare_partitions(order, operation);
+
+    int incremental = skipped;
+    for (auto next = order.begin(); next != order.end(); ++next) {
+        const partition_frame frame(**next);
+        incremental += solve(**next) ? 1 : 0;
+        if (check_abort()) {
+            // The application gets none of the solutions, so no partition may go on believing in its own.
+            for_each_backwards({order.begin(), next + 1}, &node_graph::abandon_evaluation);
+            drop_evaluation_caches();
+            return GRX_EVAL_ABORTED;
+        }
+    }
+    finish_partitions(order);
+
+    const int evaluated = skipped + static_cast<int>(order.size());
+    if (incremental == 0)
+        return last_evaluation_type = GRX_FULL_EVAL;
+    return last_evaluation_type =
+               incremental < evaluated ? GRX_PARTIALLY_INCREMENTAL_EVAL : GRX_FULLY_INCREMENTAL_EVAL;
+}
+
+evaluation_type dimension_system_impl::evaluate(geometry_list listed, solve_mode mode) {
+    drop_evaluation_caches();
+    if (!begin_evaluation())
+        return GRX_EVAL_ABORTED;
+
+    const evaluation_request request(count_of(listed), listed.data());
+    return solve_partitions(list_partitions(), OPERATION_EVALUATE, !listed.empty(),
+                            [&](node_graph &partition) {
+                                partition.evaluate(request.slice(partition), mode);
+                                return false;
+                            });
+}
+
+evaluation_type dimension_system_impl::re_evaluate(geometry_list listed, bool incremental, solve_mode mode) {
+    dynamic_evaluate_cache_.reset();
+    if (!begin_evaluation())
+        return GRX_EVAL_ABORTED;
+
+    // An application that marks its changes is trusted to have marked all of them.
+    partition_order order = list_partitions();
+    int skipped = 0;
+    if (count_call(re_evaluate_cache_, incremental, mode) >= first_selective_call &&
+        std::ranges::any_of(order, has_marked_changes))
+        skipped = static_cast<int>(std::erase_if(order, std::mem_fn(&node_graph::is_at_rest)));
+
+    const evaluation_request request(count_of(listed), listed.data());
+    const bool any_listed = std::ranges::any_of(
+        order, [&](const node_graph *partition) { return !request.slice(*partition).empty(); });
+    const auto solve = [&](node_graph &partition) {
+        return partition.re_evaluate_entry(request.slice(partition), incremental, mode);
+    };
+    return solve_partitions(order, OPERATION_RE_EVALUATE, any_listed, solve, skipped);
+}
+
+evaluation_type dimension_system_impl::old_re_evaluate(geometry_list listed, bool incremental,
+                                                       solve_mode mode) {
+    drop_evaluation_caches();
+    if (!begin_evaluation())
+        return GRX_EVAL_ABORTED;
+
+    const evaluation_request request(count_of(listed), listed.data());
+    return solve_partitions(
+        list_partitions(), OPERATION_OLD_RE_EVALUATE, !listed.empty(), [&](node_graph &partition) {
+            return partition.re_evaluate(request.slice(partition), incremental, mode, false);
+        });
+}
+
+m_and_e_result dimension_system_impl::move_and_evaluate(geometry_list listed, const double *const *matrices,
+                                                        const double *values_1, const double *values_2,
+                                                        solve_mode mode) {
+    drop_evaluation_caches();
+    if (!begin_evaluation())
+        return GRX_M_AND_E_ABORTED;
+
+    const move_request request(count_of(listed), listed.data(), matrices, values_1, values_2);
+    m_and_e_result result = GRX_M_AND_E_SOLVED_EXACTLY;
+    const auto solve = [&](node_graph &partition) {
+        result = worse_of(result, partition.move_and_evaluate_core(request.slice(partition), mode));
+        return false;
+    };
+    const evaluation_type type =
+        solve_partitions(list_partitions(), OPERATION_EVALUATE, !listed.empty(), solve);
+    return type == GRX_EVAL_ABORTED ? GRX_M_AND_E_ABORTED : result;
+}
+
+drag_report dimension_system_impl::drag(const drag_call &call) {
+    const bool is_whole_motion = call.form == drag_call::whole_motion;
+    re_evaluate_cache_.reset();
+    if (!is_whole_motion)
+        dynamic_evaluate_cache_.reset();
+    if (!begin_evaluation())
+        return {};
+
+    const int count = count_of(call.listed);
+    const dynamic_request request(count, call.listed.data(),
+                                  call.form == drag_call::old_one_matrix ? nullptr : call.matrices,
+                                  call.values, call.types);
+    const bool is_selective =
+        is_whole_motion && count_call(dynamic_evaluate_cache_, count, call.listed.data(), call.types,
+                                      call.request, call.mode) >= first_selective_call;
+    partition_order order = is_selective ? request.partitions() : list_partitions();
+    std::erase_if(order, std::mem_fn(&node_graph::is_empty));
+
+    bool failed = false;
+    const auto solve = [&](node_graph &partition) {
+        const drag_outcome outcome = drag_partition(partition, request.slice(partition), call);
+        failed = failed || outcome.result == GRX_DRAG_FAILED;
+        return outcome.incremental;
+    };
+    const evaluation_type type = solve_partitions(
+        order, is_whole_motion ? OPERATION_DYNAMIC_EVALUATE : OPERATION_OLD_TRANSFORM, count > 0, solve);
+    return {type, failed || type == GRX_EVAL_ABORTED ? GRX_DRAG_FAILED : GRX_DRAG_SUCCEEDED};
+}
+
+void dimension_system_impl::undo_evaluation(undo_mode mode) {
+    partition_order order = list_partitions();
+    if (mode == GRX_UNDO_TO_PREVIOUS)
+        std::erase_if(order, [](const node_graph *partition) {
+            return partition->state() == STATE_NOT_EVALUATED || partition->state() == STATE_RE_EVALUATED;
+        });
+
+    prepare_partitions(order, OPERATION_UNDO);
+    for_each_backwards(order, [mode](node_graph &partition) { partition.undo(mode); });
+    finish_partitions(order);
+    drop_evaluation_caches();
+}
+
+std::optional<balance_record> dimension_system_impl::constraint_balance() {
+    drop_evaluation_caches();
+    if (check_abort(true))
+        return std::nullopt;
+    if (!std::ranges::all_of(list_partitions(), &node_graph::is_balance_computed)) {
+        repartition(*this);
+        if (check_abort())
+            return std::nullopt;
+    }
+
+    balance_record total;
+    for (node_graph *partition : partitions.members<node_graph>()) {
+        const partition_frame frame(*partition);
+        const balance_record counted = partition->balance();
+        if (check_abort())
+            break;
+        total.add(counted);
+    }
+    return total;
+}
+
+chirality_result dimension_system_impl::change_chirality(d_node &d, g_node *g1, g_node *g2) {
+    node_graph &partition = partition_of(d);
+    const auto version_beside = [&partition](g_node *geometry) {
+        g_node *version = geometry ? geometry->version_in(&partition) : nullptr;
+        return version ? version : geometry;
+    };
+    const partition_frame frame(partition);
+    return partition.change_chirality(d, version_beside(g1), version_beside(g2));
+}
+
+void dimension_system_impl::changed_g(g_node &g, changed_mode mode) {
+    const auto mark = [mode](g_node &version) {
+        node_graph &partition = partition_of(version);
+        const partition_frame frame(partition);
+        partition.mark_changed(version, mode);
+    };
+    mark(g);
+    for (g_node *copy : g.split_copies)
+        mark(*copy);
+}
+
+} // namespace sketch_solver

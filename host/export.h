@@ -1,0 +1,13 @@
+#pragma once
+
+// SKETCH_SOLVER_EXPORT marks what a shared build of the library offers; everything else in it is hidden.
+
+#if !defined(SKETCH_SOLVER_SHARED)
+#define SKETCH_SOLVER_EXPORT
+#elif !defined(_WIN32)
+#define SKETCH_SOLVER_EXPORT __attribute__((visibility("default")))
+#elif defined(SKETCH_SOLVER_BUILDING)
+#define SKETCH_SOLVER_EXPORT __declspec(dllexport)
+#else
+#define SKETCH_SOLVER_EXPORT __declspec(dllimport)
+#endif

@@ -1,0 +1,204 @@
+#include "tests/support/measures.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+
+namespace sketch_solver::test {
+
+namespace {
+
+constexpr double pi = std::numbers::pi;
+constexpr double not_measurable = std::numeric_limits<double>::quiet_NaN();
+
+using candidates = std::vector<double>;
+
+bool is_line(const figure &f) { return f.kind == GRX_LINE; }
+bool is_ellipse(const figure &f) { return f.kind == GRX_ELLIPSE; }
+vector2 heading(const figure &f) { return unit_vector(f.direction); }
+double sine_between(const figure &a, const figure &b) { return cross(heading(a), heading(b)); }
+double distance_to_line(vector2 point, const figure &line) {
+    return std::abs(cross(heading(line), point - line.position));
+}
+
+/// The larger of the two, or NaN if either is.
+double worst(double a, double b) { return a > b || std::isnan(a) ? a : b; }
+
+double nearest_to(double wanted, const candidates &values) {
+    if (values.empty())
+        return not_measurable;
+    return *std::ranges::min_element(values, {}, [wanted](double value) { return std::abs(value - wanted); });
+}
+
+/// How far the figure reaches from its position along a unit vector.
+double reach(const figure &f, vector2 along) {
+    if (is_ellipse(f))
+        return std::hypot(f.radius * dot(along, heading(f)), f.minor_radius * cross(along, heading(f)));
+    return f.kind == GRX_CIRCLE ? std::abs(f.radius) : 0.0;
+}
+
+/// The lengths of the normals from a point to an ellipse.
+candidates normals_to_ellipse(vector2 point, const figure &ellipse) {
+    const vector2 offset = point - ellipse.position;
+    const vector2 local{dot(heading(ellipse), offset), cross(heading(ellipse), offset)};
+    const auto chord = [&](double t) {
+        return vector2{ellipse.radius * std::cos(t), ellipse.minor_radius * std::sin(t)} - local;
+    };
+    const auto recedes = [&](double t) {
+        return dot(chord(t), {-ellipse.radius * std::sin(t), ellipse.minor_radius * std::cos(t)}) > 0.0;
+    };
+
+    constexpr int samples = 360;
+    constexpr int halvings = 60;
+    candidates lengths;
+    for (int i = 0; i < samples; ++i) {
+        double low = 2.0 * pi * (i + 0.5) / samples, high = 2.0 * pi * (i + 1.5) / samples;
+        if (recedes(low) == recedes(high))
+            continue;
+        for (int k = 0; k < halvings; ++k) {
+            const double middle = 0.5 * (low + high);
+            (recedes(middle) == recedes(low) ? low : high) = middle;
+        }
+        lengths.push_back(chord(low).length());
+    }
+    return lengths;
+}
+
+/// Between the near or far side of one figure and the near or far side of another.
+candidates gaps(double between_centres, double first_reach, double second_reach) {
+    candidates lengths;
+    for (const double first : {-first_reach, first_reach})
+        for (const double second : {-second_reach, second_reach})
+            lengths.push_back(std::abs(between_centres + first + second));
+    return lengths;
+}
+
+/// The lengths of the common normals of two figures. Two lines have one only if they are parallel.
+candidates separations(const figure &a, const figure &b) {
+    if (is_line(a))
+        return gaps(distance_to_line(b.position, a), 0.0, reach(b, heading(a).perpendicular()));
+    if (is_line(b) || (is_ellipse(a) && !is_ellipse(b)))
+        return separations(b, a);
+    if (is_ellipse(a))
+        return {};
+    if (!is_ellipse(b))
+        return gaps((a.position - b.position).length(), reach(a, {}), reach(b, {}));
+
+    candidates lengths;
+    for (const double normal : normals_to_ellipse(a.position, b))
+        std::ranges::copy(gaps(normal, reach(a, {}), 0.0), std::back_inserter(lengths));
+    return lengths;
+}
+
+/// How far two lines that should have a distance are from being parallel; 0 for other pairs.
+double skew(const figure &a, const figure &b) {
+    return is_line(a) && is_line(b) ? std::abs(sine_between(a, b)) : 0.0;
+}
+
+double distance_of(const dimension &distance) {
+    const figure &a = *distance.ends[0], &b = *distance.ends[1];
+    if (distance.direction_kind == GRX_NOT_DIRECTED || is_line(a) || is_line(b))
+        return nearest_to(std::abs(distance.value), separations(a, b));
+
+    vector2 along =
+        distance.direction_line ? heading(*distance.direction_line) : unit_vector(distance.direction);
+    if (distance.direction_kind == GRX_PERPENDICULAR_TO_LINE)
+        along = along.perpendicular();
+    return nearest_to(std::abs(distance.value),
+                      gaps(dot(b.position - a.position, along), reach(a, along), reach(b, along)));
+}
+
+double inequality(const figure &a, const figure &b, const figure &c, const figure &d) {
+    candidates differences;
+    for (const double first : separations(a, b))
+        for (const double second : separations(c, d))
+            differences.push_back(std::abs(first - second));
+    return worst(nearest_to(0.0, differences), worst(skew(a, b), skew(c, d)));
+}
+
+double angle_between(double a, double b) { return std::abs(std::remainder(a - b, 2.0 * pi)); }
+
+} // namespace
+
+bool figure::is_finite() const {
+    return position.is_finite() && direction.is_finite() && std::isfinite(radius) &&
+           std::isfinite(minor_radius);
+}
+
+std::vector<double> figure::numbers() const {
+    std::vector<double> all{position.x, position.y};
+    if (is_line(*this) || is_ellipse(*this))
+        all.insert(all.end(), {direction.x, direction.y});
+    if (kind == GRX_CIRCLE || is_ellipse(*this))
+        all.push_back(radius);
+    if (is_ellipse(*this))
+        all.push_back(minor_radius);
+    return all;
+}
+
+double difference(const figure &a, const figure &b) {
+    const double turned = is_line(a) || is_ellipse(a) ? std::abs(sine_between(a, b)) : 0.0;
+    const double shifted = is_line(a) ? distance_to_line(b.position, a) : (a.position - b.position).length();
+    return worst(worst(turned, shifted),
+                 worst(std::abs(a.radius - b.radius), std::abs(a.minor_radius - b.minor_radius)));
+}
+
+figure mirrored(const figure &original, const figure &axis) {
+    const auto reflect = [along = heading(axis)](vector2 v) { return 2.0 * dot(v, along) * along - v; };
+    figure image = original;
+    image.position = axis.position + reflect(original.position - axis.position);
+    image.direction = reflect(original.direction);
+    return image;
+}
+
+double measure(const dimension &measured) {
+    const figure &a = *measured.ends.front();
+    if (measured.is_radius())
+        return measured.type == GRX_MINOR_RADIUS ? a.minor_radius : a.radius;
+
+    const figure &b = *measured.ends[1], &last = *measured.ends.back();
+    switch (measured.type) {
+    case GRX_DISTANCE:
+        return distance_of(measured);
+    case GRX_ANGLE: {
+        const double angle = std::atan2(sine_between(a, b), dot(heading(a), heading(b)));
+        return measured.value + std::remainder(angle - measured.value, 2.0 * pi);
+    }
+    case GRX_PARALLEL:
+        return std::abs(sine_between(a, b));
+    case GRX_PERPENDICULAR:
+        return std::abs(dot(heading(a), heading(b)));
+    case GRX_CONCENTRIC:
+        return (a.position - b.position).length();
+    case GRX_COINCIDENT:
+    case GRX_IDENTICAL:
+        return a.kind == b.kind ? difference(a, b) : nearest_to(0.0, separations(a, b));
+    case GRX_TANGENT:
+        return nearest_to(0.0, separations(a, b));
+    case GRX_EQUAL_RADIUS:
+        return std::abs(a.radius - b.radius);
+    case GRX_SYMMETRIC:
+        return difference(mirrored(a, last), b);
+    case GRX_MIDPOINT:
+        return inequality(a, last, b, last);
+    case GRX_EQUAL_DISTANCE:
+        return inequality(a, b, *measured.ends[2], last);
+    default:
+        return not_measurable;
+    }
+}
+
+double violation(const dimension &measured) {
+    const double value = measure(measured);
+    if (!measured.has_value())
+        return value;
+    if (measured.type == GRX_ANGLE) {
+        const double missed = angle_between(value, measured.value);
+        return measured.may_be_mirrored ? std::min(missed, angle_between(value, -measured.value)) : missed;
+    }
+    const double missed = std::abs(value - std::abs(measured.value));
+    return measured.is_radius() ? missed : worst(missed, skew(*measured.ends[0], *measured.ends[1]));
+}
+
+} // namespace sketch_solver::test

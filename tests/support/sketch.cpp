@@ -1,0 +1,260 @@
+#include "tests/support/sketch.h"
+
+#include "tests/support/measures.h"
+
+#include <algorithm>
+#include <cmath>
+#include <sstream>
+
+namespace sketch_solver::test {
+
+motion_matrix motion(vector2 shift, double angle, vector2 centre) {
+    const double c = std::cos(angle), s = std::sin(angle);
+    const vector2 offset =
+        shift + (centre - vector2{c * centre.x - s * centre.y, s * centre.x + c * centre.y});
+    return {c, -s, offset.x, s, c, offset.y, 0.0, 0.0, 1.0};
+}
+
+/// The callbacks.
+struct sketch::frustum {
+    static sketch &caller() { return *static_cast<sketch *>(current_application_pointer()); }
+
+    template <class Object>
+    static Object &live(void *application) {
+        auto &object = *static_cast<Object *>(application);
+        if (object.erased)
+            caller().note_breach("a callback names " + object.name + ", which is erased");
+        return object;
+    }
+
+    /// For a callback that hands something over.
+    template <class Object>
+    static Object &told(const char *entry, void *application, std::initializer_list<double> numbers) {
+        Object &object = live<Object>(application);
+        if (!std::ranges::all_of(numbers, [](double number) { return std::isfinite(number); }))
+            caller().note_breach(std::string(entry) + " hands " + object.name +
+                                 " a number that is not finite");
+        if (caller().records_calls)
+            caller().calls.push_back({entry, &object, numbers});
+        return object;
+    }
+
+    static void position(vector2 *out, void *g) { *out = live<geometry>(g).position; }
+    static void direction(vector2 *out, void *g) { *out = live<geometry>(g).direction; }
+    static double radius(void *g) { return live<geometry>(g).radius; }
+
+    static void transform(const double *m, void *g) {
+        geometry &moved = told<geometry>("transform", g, {m[0], m[1], m[2], m[3], m[4], m[5]});
+        const auto turn = [m](vector2 v) {
+            return vector2{m[0] * v.x + m[1] * v.y, m[3] * v.x + m[4] * v.y};
+        };
+        moved.position = turn(moved.position) + vector2{m[2], m[5]};
+        if (moved.kind == GRX_LINE || moved.kind == GRX_ELLIPSE)
+            moved.direction = turn(moved.direction);
+    }
+
+    static help_point *help_on(dimension &d, void *g) {
+        const auto found = std::ranges::find(d.help, static_cast<geometry *>(g), &help_point::on);
+        return found == d.help.end() ? nullptr : &*found;
+    }
+
+    static int dimension_point(vector2 *out, void *d, void *g) {
+        const help_point *help = help_on(live<dimension>(d), g);
+        if (help)
+            *out = help->point;
+        return help != nullptr;
+    }
+
+    static void dimension_point_update(const vector2 *point, void *d, void *g) {
+        if (help_point *help = help_on(told<dimension>("dimension_point_update", d, {point->x, point->y}), g))
+            help->point = *point;
+    }
+
+    static distance_direction directed_distance(void *d, vector2 *direction, void **line) {
+        const dimension &distance = live<dimension>(d);
+        *direction = distance.direction;
+        *line = distance.direction_line ? distance.direction_line->handle : nullptr;
+        return distance.direction_kind;
+    }
+
+    static void erased_node(node_type type, void *, void *application) {
+        if (type == GRX_G_NODE)
+            told<geometry>("erased_node", application, {}).erased = true;
+        else
+            told<dimension>("erased_node", application, {}).erased = true;
+    }
+};
+
+frustum_functions sketch::callbacks() {
+    frustum_functions table;
+    table.g_identify = [](void *g) { return frustum::live<geometry>(g).kind; };
+    table.point_point = table.line_point = table.circle_center = table.ellipse_center = frustum::position;
+    table.line_direction = table.ellipse_direction = frustum::direction;
+    table.circle_radius = table.ellipse_major_radius = frustum::radius;
+    table.ellipse_minor_radius = [](void *g) { return frustum::live<geometry>(g).minor_radius; };
+
+    table.dimension_type = [](void *d) { return frustum::live<dimension>(d).type; };
+    table.dimension_value = [](void *d) { return frustum::live<dimension>(d).value; };
+    table.dimension_point = frustum::dimension_point;
+    table.dimension_point_update = frustum::dimension_point_update;
+    table.directed_distance = frustum::directed_distance;
+
+    table.transform = frustum::transform;
+    table.set_radius = [](double r, void *g) { frustum::told<geometry>("set_radius", g, {r}).radius = r; };
+    table.set_major_radius = [](double r, void *g) {
+        frustum::told<geometry>("set_major_radius", g, {r}).radius = r;
+    };
+    table.set_minor_radius = [](double r, void *g) {
+        frustum::told<geometry>("set_minor_radius", g, {r}).minor_radius = r;
+    };
+    table.g_status = [](g_status_code from, g_status_code to, void *g) {
+        frustum::told<geometry>("g_status", g, {double(from), double(to)}).told_status = to;
+    };
+    table.new_underdefined_status = [](int from, int to, void *g) {
+        frustum::told<geometry>("new_underdefined_status", g, {double(from), double(to)}).told_mask = to;
+    };
+    table.d_status = [](d_status_code from, d_status_code to, void *d) {
+        frustum::told<dimension>("d_status", d, {double(from), double(to)}).told_status = to;
+    };
+    table.erased_node = frustum::erased_node;
+    return table;
+}
+
+sketch::sketch(double linear_resolution, double model_size)
+    : tolerance_(10.0 * linear_resolution),
+      engine_(std::make_unique<dimension_system>(linear_resolution, model_size, this)) {
+    const frustum_functions table = callbacks();
+    engine_->register_frustum_functions(&table);
+}
+
+sketch::~sketch() = default;
+
+geometry &sketch::add(const figure &drawn, std::string name) {
+    geometry &added = geometries_.emplace_back();
+    static_cast<figure &>(added) = drawn;
+    added.name = name.empty() ? "g" + std::to_string(geometries_.size()) : std::move(name);
+    added.handle = engine_->add_g(&added);
+    added.erased = !added.handle;
+    return added;
+}
+
+dimension &sketch::add(dimension described) {
+    dimension &added = dimensions_.emplace_back(std::move(described));
+    if (added.name.empty())
+        added.name = "d" + std::to_string(dimensions_.size());
+
+    const auto end = [&added](std::size_t index) { return added.ends[index]->handle; };
+    if (added.ends.size() == 1)
+        added.radius_handle = engine_->add_r(&added, end(0));
+    else if (added.ends.size() == 2)
+        added.handle = engine_->add_d(&added, end(0), end(1));
+    else if (added.ends.size() == 3)
+        added.handle = engine_->add_d3(&added, end(0), end(1), end(2));
+    else
+        added.handle = engine_->add_d4(&added, end(0), end(1), end(2), end(3));
+    added.erased = !added.handle && !added.radius_handle;
+    return added;
+}
+
+dimension &sketch::add(dimension_type_code type, std::vector<geometry *> ends, double value) {
+    dimension described;
+    described.type = type;
+    described.ends = std::move(ends);
+    described.value = value;
+    return add(std::move(described));
+}
+
+geometry &sketch::fix(geometry &toggled) {
+    toggled.fixed_at = toggled.fixed_at ? std::nullopt : std::optional<figure>(toggled);
+    engine_->fix(toggled.handle);
+    return toggled;
+}
+
+geometry &sketch::freeze(geometry &toggled) {
+    toggled.fixed_at.reset();
+    engine_->freeze(toggled.handle);
+    return toggled;
+}
+
+void sketch::redraw(geometry &changed, const figure &drawn) {
+    static_cast<figure &>(changed) = drawn;
+    if (changed.fixed_at)
+        changed.fixed_at = drawn;
+    engine_->changed_g(changed.handle, CHANGED_UNTIL_RE_EVALUATE);
+}
+
+void sketch::set_value(dimension &changed, double value) {
+    changed.value = value;
+    if (changed.radius_handle)
+        engine_->changed_r(changed.radius_handle, CHANGED_UNTIL_RE_EVALUATE);
+    else
+        engine_->changed_d(changed.handle, CHANGED_UNTIL_RE_EVALUATE);
+}
+
+void sketch::erase(geometry &erased) { engine_->erase_g(erased.handle); }
+
+void sketch::erase(dimension &erased) {
+    if (erased.radius_handle)
+        engine_->erase_r(erased.radius_handle);
+    else
+        engine_->erase_d(erased.handle);
+}
+
+evaluation_type sketch::drag(geometry &dragged, const motion_matrix &whole_motion, drag_type type,
+                             solve_mode mode, double radius) {
+    const double *matrix = whole_motion.data();
+    const int type_code = type;
+    return engine_->dynamic_evaluate(1, &dragged.handle, &matrix, &radius, &type_code, &last_drag_result_,
+                                     GRX_DRAG_POSSIBLE, mode);
+}
+
+m_and_e_result sketch::move(geometry &moved, const motion_matrix &by, solve_mode mode) {
+    const double *matrix = by.data();
+    return engine_->move_and_evaluate(1, &moved.handle, &matrix, nullptr, nullptr, mode);
+}
+
+d_status_code sketch::status(const dimension &d) const {
+    return d.radius_handle ? engine_->status_r(d.radius_handle) : engine_->status_d(d.handle);
+}
+
+bool sketch::is_solved() const {
+    return std::ranges::all_of(dimensions_,
+                               [this](const dimension &d) { return d.erased || status(d) == D_SOLVED; });
+}
+
+std::string sketch::breach() const {
+    if (!first_breach_.empty())
+        return first_breach_;
+    for (const geometry &g : geometries_)
+        if (!g.erased && g.fixed_at && g.fixed_at->is_finite() && *g.fixed_at != g)
+            return g.name + " is fixed and has moved";
+    return {};
+}
+
+std::string sketch::breach_after_solve() const {
+    for (const dimension &d : dimensions_) {
+        if (d.erased || status(d) != D_SOLVED || violation(d) <= tolerance_)
+            continue;
+        std::ostringstream text;
+        text << d.name << " is reported solved and is missed by " << violation(d);
+        return text.str();
+    }
+    return breach();
+}
+
+void sketch::close() {
+    engine_.reset();
+    const auto expect_erased = [this](const sketch_object &object) {
+        if (!object.erased)
+            note_breach("the erasure of " + object.name + " was never reported");
+    };
+    std::ranges::for_each(geometries_, expect_erased);
+    std::ranges::for_each(dimensions_, expect_erased);
+}
+
+void sketch::note_breach(std::string what) {
+    if (first_breach_.empty())
+        first_breach_ = std::move(what);
+}
+
+} // namespace sketch_solver::test

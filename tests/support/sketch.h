@@ -1,0 +1,104 @@
+#pragma once
+
+#include "tests/support/sketch_objects.h"
+
+#include <array>
+#include <deque>
+#include <memory>
+
+namespace sketch_solver::test {
+
+/// A rigid motion as the engine's interface takes it.
+using motion_matrix = std::array<double, 9>;
+
+/// An anticlockwise turn about `centre`, then a shift.
+motion_matrix motion(vector2 shift, double angle = 0.0, vector2 centre = {});
+
+/// A callback that has handed something to the application.
+struct callback_record {
+    std::string entry;
+    const sketch_object *object;
+    /// Its numeric arguments; of a matrix the first two rows.
+    std::vector<double> numbers;
+};
+
+/// A small application of the engine: it holds geometry and dimensions, serves the callbacks from them and
+/// watches what the engine does to them. The sketch runner, the tests and the benchmarks all stand on it.
+class sketch {
+public:
+    explicit sketch(double linear_resolution = 1e-6, double model_size = 1e4);
+    sketch(const sketch &) = delete;
+    sketch &operator=(const sketch &) = delete;
+    ~sketch();
+
+    dimension_system &engine() { return *engine_; }
+    /// The table that the sketch has registered. Its entries work for any sketch that is calling.
+    static frustum_functions callbacks();
+
+    // Building. What the engine refuses comes back marked as erased.
+
+    geometry &add(const figure &drawn, std::string name = {});
+    geometry &point(vector2 position) { return add({GRX_POINT, position}); }
+    geometry &line(vector2 point, vector2 direction) { return add({GRX_LINE, point, direction}); }
+    geometry &circle(vector2 centre, double radius) { return add({GRX_CIRCLE, centre, {1.0, 0.0}, radius}); }
+
+    dimension &add(dimension described);
+    dimension &add(dimension_type_code type, std::vector<geometry *> ends, double value = 0.0);
+    dimension &distance(geometry &a, geometry &b, double value) { return add(GRX_DISTANCE, {&a, &b}, value); }
+
+    // Editing; each tells the engine.
+
+    /// Toggles, as the engine does.
+    geometry &fix(geometry &toggled);
+    geometry &freeze(geometry &toggled);
+    void redraw(geometry &changed, const figure &drawn);
+    void set_value(dimension &changed, double value);
+    void erase(geometry &erased);
+    void erase(dimension &erased);
+
+    /// One step of a drag of one geometry; `whole_motion` counts from the drag's first step.
+    evaluation_type drag(geometry &dragged, const motion_matrix &whole_motion,
+                         drag_type type = GRX_DT_GENERAL, solve_mode mode = GRX_STANDARD_SOLVE,
+                         double radius = 0.0);
+    drag_result last_drag_result() const { return static_cast<drag_result>(last_drag_result_); }
+    m_and_e_result move(geometry &moved, const motion_matrix &by, solve_mode mode = GRX_STANDARD_SOLVE);
+
+    // Watching
+
+    /// In the order of adding, the erased ones too.
+    std::deque<geometry> &geometries() { return geometries_; }
+    std::deque<dimension> &dimensions() { return dimensions_; }
+    g_status_code status(const geometry &g) const { return engine_->status_g(g.handle); }
+    d_status_code status(const dimension &d) const;
+    /// Whether every dimension is reported solved.
+    bool is_solved() const;
+
+    /// Ten times the linear resolution: a solved dimension is missed by no more.
+    double tolerance() const { return tolerance_; }
+    /// What must never happen, in words: a callback names an erased object, fixed geometry has moved, or a
+    /// number that was finite no longer is. Empty when all is well.
+    std::string breach() const;
+    /// The same right after a solve, when a dimension that is reported solved must also hold.
+    std::string breach_after_solve() const;
+
+    /// Destroys the engine instance, which must report every object that is left as erased.
+    void close();
+
+    /// While this is set, `calls` grows.
+    bool records_calls = false;
+    std::vector<callback_record> calls;
+
+private:
+    struct frustum;
+
+    void note_breach(std::string what);
+
+    std::deque<geometry> geometries_;
+    std::deque<dimension> dimensions_;
+    std::string first_breach_;
+    double tolerance_;
+    int last_drag_result_ = GRX_DRAG_FAILED;
+    std::unique_ptr<dimension_system> engine_;
+};
+
+} // namespace sketch_solver::test

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "engine/interface/dimension_system.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace sketch_solver::test {
+
+/// The numbers of a point, line, circle or ellipse; a kind leaves alone those that it does not have.
+struct figure {
+    geometry_type_code kind = GRX_POINT;
+    vector2 position;            ///< the point, a point of the line, or the centre
+    vector2 direction{1.0, 0.0}; ///< of the line or the major axis
+    double radius = 0.0;         ///< the major one of an ellipse
+    double minor_radius = 0.0;
+
+    bool operator==(const figure &) const = default;
+    bool is_finite() const;
+    /// In the order of the geometry's statement in a sketch file.
+    std::vector<double> numbers() const;
+};
+
+/// What geometries and dimensions have in common. They outlive their erasure, so that a callback which names
+/// an erased one is caught instead of crashing.
+struct sketch_object {
+    std::string name;
+    bool erased = false;
+};
+
+struct geometry : sketch_object, figure {
+    g_node *handle = nullptr;
+    /// Where it stood when it was fixed; empty while it is not.
+    std::optional<figure> fixed_at;
+    /// As the callbacks have told them.
+    g_status_code told_status = G_UNKNOWN;
+    int told_mask = 0;
+};
+
+struct help_point {
+    const geometry *on;
+    vector2 point;
+};
+
+struct dimension : sketch_object {
+    dimension_type_code type = GRX_DISTANCE;
+    std::vector<geometry *> ends;
+    double value = 0.0; ///< angles in radians
+    std::vector<help_point> help;
+
+    // Of a directed distance.
+    distance_direction direction_kind = GRX_NOT_DIRECTED;
+    vector2 direction;
+    const geometry *direction_line = nullptr;
+
+    /// A change of chirality was asked for, after which an angle may hold with either sign.
+    bool may_be_mirrored = false;
+
+    /// One of the two is set.
+    d_node *handle = nullptr;
+    r_node *radius_handle = nullptr;
+    d_status_code told_status = D_UNKNOWN;
+
+    bool is_radius() const {
+        return type == GRX_RADIUS || type == GRX_MAJOR_RADIUS || type == GRX_MINOR_RADIUS;
+    }
+    bool has_value() const { return type == GRX_DISTANCE || type == GRX_ANGLE || is_radius(); }
+};
+
+} // namespace sketch_solver::test
