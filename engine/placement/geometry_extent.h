@@ -1,0 +1,12 @@
+#pragma once
+
+namespace sketch_solver {
+
+class solve_geometry;
+struct bounding_box;
+
+/// Extends the box by the shape's rough extent. A line adds its line point, a value `v` the points (v, v)
+/// and (-v, -v); sets and linear patterns add nothing.
+void add_to_bounding_box(const solve_geometry &shape, bounding_box &box);
+
+} // namespace sketch_solver
