@@ -1,0 +1,39 @@
+#pragma once
+
+#include "engine/graph/transform.h"
+#include "engine/placement/rigid_frame_collector.h"
+
+#include <span>
+#include <vector>
+
+namespace sketch_solver {
+
+class g_node;
+
+/// Where an evaluation is to leave a geometry that it lists. A change of radius is in the offsets.
+struct listed_move {
+    g_node *geometry;
+    transform motion;
+};
+
+/// A part of the sketch that floats freely and holds listed geometry. Solving may carry it off; afterwards it
+/// is moved as one body, so that the listed geometry ends where it was asked to be.
+class moved_component {
+public:
+    moved_component(g_node &start, const rigid_frame_collector &frame, bool rotates)
+        : start_(&start), frame_(frame), rotates_(rotates) {}
+
+    void apply_motion() const;
+
+private:
+    g_node *start_;
+    rigid_frame_collector frame_;
+    bool rotates_;
+};
+
+/// Appends the floating parts around the listed geometry to `components`. Parts that may not rotate end at
+/// the relations of directions, which a translation cannot break.
+void group_moved_components(std::span<const listed_move> moves, bool rotates,
+                            std::vector<moved_component> &components);
+
+} // namespace sketch_solver

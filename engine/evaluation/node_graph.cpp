@@ -1,0 +1,249 @@
+#include "engine/evaluation/node_graph.h"
+
+#include "engine/autodim/dimension_item.h"
+#include "engine/graph/d_node.h"
+#include "engine/graph/r_node.h"
+#include "engine/interface/callback_dispatch.h"
+#include "engine/interface/dimension_system_impl.h"
+#include "engine/placement/dimension_kinds.h"
+
+namespace sketch_solver {
+namespace {
+
+bool can_be_added(geometry_type_code kind) {
+    // not handled yet: parametric curves and sets
+    return kind == GRX_POINT || kind == GRX_LINE || kind == GRX_CIRCLE || kind == GRX_ELLIPSE;
+}
+
+bool joins_two_geometries(dimension_type_code type) {
+    switch (type) {
+    case GRX_DISTANCE:
+    case GRX_ANGLE:
+    case GRX_CONCENTRIC:
+    case GRX_PARALLEL:
+    case GRX_PERPENDICULAR:
+    case GRX_COINCIDENT:
+    case GRX_TANGENT:
+    case GRX_IDENTICAL:
+    case GRX_EQUAL_RADIUS:
+        return true;
+    default:
+        // not handled yet: NORMAL and DEPENDENCE
+        return false;
+    }
+}
+
+bool is_radius_type(dimension_type_code type) {
+    return type == GRX_RADIUS || type == GRX_MAJOR_RADIUS || type == GRX_MINOR_RADIUS;
+}
+
+} // namespace
+
+node_graph::node_graph(dimension_system_impl &instance) : instance_(instance) {
+    context_.mode_record.mode = MODE_FIRST;
+    context_.mode_record.zero_tolerance = instance.context.initial_zero_tolerance();
+}
+
+node_graph::~node_graph() {
+    reset_state(RESET_DROP_CHIRALITY_REQUESTS | RESET_FORCE);
+    for (node_list *list : {&application_d_list, &application_r_list, &application_e_list, &automatic_d_list,
+                            &automatic_r_list})
+        list->remove_all();
+    unknown_list.remove_all();
+}
+
+bool node_graph::is_empty() const {
+    // Every connection ends on a geometry of its partition.
+    return unknown_list.empty() && resolved_list.empty() && unresolved_list.empty() &&
+           application_e_list.empty();
+}
+
+bool node_graph::has_solution() const {
+    return state_ == STATE_EVALUATED || state_ == STATE_RE_EVALUATED || state_ == STATE_UNDONE;
+}
+
+bool node_graph::is_at_rest() const {
+    return state_ == STATE_EVALUATED && saved_state_ == STATE_EVALUATED && changes_ == CHANGES_NONE &&
+           saved_changes_ == CHANGES_NONE && chirality_requests.empty();
+}
+
+// Building
+
+g_node *node_graph::add_g(void *application) {
+    if (!application)
+        return nullptr;
+    const geometry_type_code kind = frustum::g_identify(application);
+    if (!can_be_added(kind))
+        return nullptr;
+
+    auto *geometry = new g_node(application, unknown_list, kind);
+    geometry->push_shape_to_copies();
+    balance_computed_ = false;
+    // Nothing constrains the newcomer yet, so it can join the plan instead of spoiling it.
+    if (has_solution()) {
+        geometry->reset_solution();
+        geometry->set_resolved_simple();
+        geometry->move_to_list(&resolved_list);
+    }
+    return geometry;
+}
+
+// not handled yet: a dimension or radius that adopts a proposal of autodimensioning, or is added during a
+// deduction
+
+d_node *node_graph::add_d(void *application, g_node &first, g_node &second) {
+    if (!application || &first == &second)
+        return nullptr;
+    const dimension_type_code type = frustum::dimension_type(application);
+    if (!joins_two_geometries(type) || !dimension_kinds_allowed(type, *first.shape, second.shape.get()))
+        return nullptr;
+
+    reset_state();
+    auto *dimension = new d_node(nullptr, first, second, &application_d_list, type, application);
+    dimension->prepare();
+    dimension->update_value_access(true);
+    for (g_node *geometry : {&first, &second, dimension->distance_direction().line})
+        if (geometry)
+            geometry->add_reference(*dimension);
+    return dimension;
+}
+
+r_node *node_graph::add_r(void *application, g_node &geometry) {
+    if (!application)
+        return nullptr;
+    const dimension_type_code type = frustum::dimension_type(application);
+    if (!is_radius_type(type) || !dimension_kinds_allowed(type, *geometry.shape, nullptr))
+        return nullptr;
+
+    reset_state();
+    auto *radius = new r_node(nullptr, geometry, &application_r_list, type, application);
+    radius->update_value_access(true);
+    geometry.add_reference(*radius);
+    return radius;
+}
+
+bool node_graph::move_to_set(g_node &geometry, g_node *set) {
+    if (set &&
+        (!set->is_set_node() || geometry.is_set_node() || geometry.is_variable() || geometry.is_offset()))
+        return false;
+    if (geometry.owning_set() == set)
+        return true;
+
+    reset_state();
+    if (geometry.owning_set())
+        geometry.leave_set();
+    geometry.move_to_list(set ? set->member_list() : &unknown_list);
+    if (set)
+        geometry.join_set(*set);
+    return true;
+}
+
+void node_graph::toggle_fix(g_node &geometry) {
+    reset_state();
+    geometry.toggle_fixed();
+}
+
+void node_graph::freeze(g_node &geometry) {
+    reset_state();
+    geometry.toggle_frozen();
+}
+
+void node_graph::erase_g(g_node &geometry) {
+    if (geometry.has_no_references() && chirality_requests.empty()) {
+        // The plan holds without it; only the floating parts may have been found from it.
+        forget_moved_components();
+        balance_computed_ = false;
+        changes_ = CHANGES_UNKNOWN;
+    } else {
+        reset_state(RESET_DROP_CHIRALITY_REQUESTS);
+    }
+    for (connector *connection : geometry.references.connections.snapshot())
+        connection->remove();
+    geometry.erase();
+}
+
+void node_graph::erase_d(d_node &dimension) {
+    reset_state(RESET_DROP_CHIRALITY_REQUESTS);
+    dimension.remove();
+}
+
+void node_graph::erase_r(r_node &radius) {
+    reset_state(RESET_DROP_CHIRALITY_REQUESTS);
+    radius.remove();
+}
+
+// Exchange with the application
+
+void node_graph::push_node_shapes() {
+    // A copy of a fixed line reads for itself, so that the cost does not grow with the number of its
+    // siblings.
+    for_each_geometry([](g_node &geometry) {
+        if (!geometry.is_temporary())
+            geometry.shape->read_from_application();
+    });
+}
+
+void node_graph::update_connection_values_for(evaluation_operation operation) {
+
+    const bool with_directions = !keeps_plan_in(operation);
+    for_each_application_connection(
+        [=](connector &connection) { connection.update_value_access(with_directions); });
+}
+
+/// The plan rests on the directions of directed distances, so these are read only when a new one will be
+/// made.
+bool node_graph::keeps_plan_in(evaluation_operation operation) const {
+    if (kind_ == KIND_NONE)
+        return false;
+    switch (operation) {
+    case OPERATION_RE_EVALUATE:
+    case OPERATION_OLD_RE_EVALUATE:
+        return holds_evaluation_plan();
+    case OPERATION_DYNAMIC_EVALUATE:
+    case OPERATION_OLD_TRANSFORM:
+        return has_solution();
+    case OPERATION_UNDO:
+        return true;
+    default:
+        return false;
+    }
+}
+
+void node_graph::finish_value_access() {
+    if (!has_motion_to_report())
+        return;
+    for (d_node *dimension : application_d_list.members<d_node>()) {
+        dimension->access->report_help_updates();
+        dimension->access->flags &= ~ACCESS_HELP_REPORTED;
+    }
+}
+
+bool node_graph::has_motion_to_report() const {
+    return pending_report_ != REPORT_NOTHING && context_.mode_record.mode != MODE_UNMOVED;
+}
+
+void node_graph::send_solution() {
+    if (has_motion_to_report()) {
+        for_each_geometry([](g_node &geometry) { geometry.refresh_identity_group(); });
+        for_each_geometry([](g_node &geometry) { geometry.refresh_shape(); });
+        set_saved_mode(current_evaluation_mode());
+    }
+    clear_evaluation_mode();
+}
+
+void node_graph::report_geometry_statuses() {
+    if (pending_report_ == REPORT_NOTHING)
+        return;
+    for_each_geometry(
+        [this](g_node &geometry) { geometry.report_status(pending_report_ == REPORT_AGAINST_SAVED); });
+}
+
+void node_graph::report_connection_statuses() {
+    const report_basis basis = std::exchange(pending_report_, REPORT_NOTHING);
+    if (basis == REPORT_NOTHING)
+        return;
+    for_each_application_connection(
+        [basis](connector &connection) { connection.report_d_status(basis == REPORT_AGAINST_SAVED); });
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,381 @@
+#pragma once
+
+#include "engine/evaluation/balance_record.h"
+#include "engine/evaluation/drag_cache.h"
+#include "engine/evaluation/evaluation_request.h"
+#include "engine/evaluation/evaluation_state.h"
+#include "engine/evaluation/moved_component.h"
+#include "engine/evaluation/solving_context.h"
+#include "engine/graph/d_node.h"
+#include "engine/graph/g_node_list.h"
+#include "engine/graph/list_traversals.h"
+#include "engine/graph/node.h"
+#include "engine/graph/transform.h"
+#include "engine/interface/operation_codes.h"
+#include "engine/interface/status_codes.h"
+
+#include <span>
+#include <vector>
+
+namespace sketch_solver {
+
+class dimension_system_impl;
+class r_node;
+
+/// What `node_graph::reset_state` does besides dropping the solution.
+enum reset_option : unsigned {
+    RESET_KEEP_CHANGES = 1, ///< leave the evaluation kind and what a scan has found alone
+    RESET_DROP_CHIRALITY_REQUESTS = 2,
+    RESET_FORCE = 4,              ///< also when not evaluated: an evaluation has stopped half way
+    RESET_CLEAR_CHANGE_MARKS = 8, ///< forget what the application has marked as changed
+};
+
+/// The answer of one drag call for one partition.
+struct drag_outcome {
+    bool incremental = false; ///< the plan of the last call was used again
+    drag_result result = GRX_DRAG_FAILED;
+};
+
+/// A partition: a part of the sketch that is evaluated by itself. It owns its nodes, and every operation
+/// expects its `partition_frame` to be open.
+///
+/// An evaluation first makes a plan. It takes away whatever can be placed from what remains and puts it at
+/// the front of `resolved_list`. Solving then walks that list from the front, so that the neighbours of a
+/// node stand when its turn comes. The plan is kept for repeated evaluations and for the steps of a drag
+/// until something is edited.
+class node_graph : public node {
+public:
+    explicit node_graph(dimension_system_impl &instance);
+    ~node_graph() override;
+
+    // The lists. A node is on exactly one of them, or on the member list of a set.
+
+    node_graph_list unknown_list{this};      ///< geometry not yet planned; all of it while there is no plan
+    node_graph_list level_1_list{this};      ///< waits in the level heap
+    node_graph_list resolved_list{this};     ///< planned, in the order of solving
+    node_graph_list unresolved_list{this};   ///< could not be planned
+    node_graph_list unresolvable_list{this}; ///< members of refused clusters, while planning
+
+    node_list application_d_list{this}; ///< the application's dimensions
+    node_list application_r_list{this}; ///< its radii
+    node_list application_e_list{this}; ///< its equations
+    node_list internal_d_list{this};    ///< dimensions that an evaluation makes; they go with its plan
+    node_list internal_r_list{this};    ///< radii, likewise
+    node_list internal_e_list{this};    ///< equations, likewise
+    node_list automatic_d_list{this};   ///< dimensions of the engine's own that outlive the plan
+    node_list automatic_r_list{this};   ///< radii, likewise
+    node_list chirality_requests{this}; ///< applied by the next evaluation
+
+    dimension_system_impl &instance() const { return instance_; }
+    solving_context &context() { return context_; }
+    bool is_empty() const;
+
+    // State
+
+    evaluation_kind kind() const { return kind_; }
+    evaluation_state state() const { return state_; }
+    solve_mode solving_mode() const { return solve_mode_; }
+    change_state changes() const { return changes_; }
+    bool is_dragging() const { return kind_ == KIND_DRAG || kind_ == KIND_FULL_DRAG; }
+    /// Evaluated twice in a row, with nothing changed then or since: solving again would give the same.
+    bool is_at_rest() const;
+
+    /// Drops the plan and the solution, as every edit must before it touches a list. `options` are
+    /// `reset_option`s.
+    void reset_state(unsigned options = 0);
+
+    // Building. Each operation answers null or false when it refuses, and then changes nothing.
+
+    g_node *add_g(void *application);
+    d_node *add_d(void *application, g_node &first, g_node &second);
+    r_node *add_r(void *application, g_node &geometry);
+
+    /// SYMMETRIC about the line `third`, or MIDPOINT with the middle `third`.
+    d_node *add_d3(void *application, g_node &first, g_node &second, g_node &third);
+
+    /// EQUAL_DISTANCE between the first two geometries and the last two.
+    d_node *add_d4(void *application, g_node &first, g_node &second, g_node &third, g_node &fourth);
+
+    /// Queues the wish for the other solution of `dimension`. `first` names a circle whose other side is
+    /// wanted, or with `second` one pair of an EQUAL_DISTANCE; either may be null.
+    chirality_result change_chirality(d_node &dimension, g_node *first, g_node *second);
+    /// Moves `geometry` into `set`, or out of its set when that is null.
+    bool move_to_set(g_node &geometry, g_node *set);
+    void toggle_fix(g_node &geometry);
+    void freeze(g_node &geometry);
+    /// Erases every dimension that names the geometry, too.
+    void erase_g(g_node &geometry);
+    void erase_d(d_node &dimension);
+    void erase_r(r_node &radius);
+
+    // Partitioning
+
+    /// Moves all nodes of this partition, which must be reset, to the end of the lists of `target`.
+    void absorb(node_graph &target);
+    /// Takes over one geometry. Two versions of one fixed line become one node: the line itself if it is
+    /// among them.
+    void take_geometry(g_node &geometry);
+    /// True while the partition waits for repartitioning; kept by the instance.
+    bool queued = false;
+
+    // Evaluation. A chain that is aborted leaves the partition without a solution and every status unknown. A
+    // partition with a coordinate or value that is not finite is not solved, and its statuses say why.
+
+    void evaluate(listed_geometries listed, solve_mode mode);
+    /// Solves again, with the kept plan if there is one, and answers whether there was. `classify` asks for
+    /// both stages, and so for telling well-defined from under-defined geometry.
+    bool re_evaluate_entry(listed_geometries listed, bool classify, solve_mode mode);
+    /// The same with a choice of the start: where the first evaluation started (`full`), or the present
+    /// place.
+    bool re_evaluate(listed_geometries listed, bool classify, solve_mode mode, bool full);
+    m_and_e_result move_and_evaluate_core(listed_geometries listed, solve_mode mode);
+    void abandon_evaluation();
+
+    /// The matrices are the whole motion since the drag began.
+    drag_outcome dynamic_evaluate(listed_geometries listed, drag_request request, solve_mode mode);
+    /// The older entries: the matrices are the motion since the last call, and the drag types follow from
+    /// what is given. The second moves all geometries by `matrix`.
+    drag_outcome transform_and_evaluate(listed_geometries listed, drag_request request, solve_mode mode);
+    drag_outcome transform_and_evaluate_mode(listed_geometries listed, const double *matrix,
+                                             drag_request request, solve_mode mode);
+    drag_outcome dynamic_evaluate_core(listed_geometries listed, const drag_settings &settings);
+
+    /// A second undo in a row takes the first one back.
+    void undo(undo_mode mode);
+    /// Counts freedoms and constraints unless that has been done since the last edit. Empty after an abort.
+    balance_record balance();
+    bool is_balance_computed() const { return balance_computed_; }
+
+    /// Makes sure that the disturbed solution which trials compare with exists.
+    void perturb_solve();
+
+    // Change marks
+
+    void changed_d(d_node &dimension, changed_mode mode);
+    void changed_r(r_node &radius, changed_mode mode);
+    void mark_changed(g_node &geometry, changed_mode mode);
+
+    // Exchange with the application, before and after the chains
+
+    /// These two read all geometry and all values.
+    void push_node_shapes();
+    void update_connection_values_for(evaluation_operation operation);
+    /// These four, in this order, tell the application what the last chain or undo has done, once.
+    void finish_value_access();
+    void send_solution();
+    void report_geometry_statuses();
+    void report_connection_statuses();
+
+    // Enquiries
+
+    /// What the last evaluation did to `geometry`, and what has been done to it since its initial place.
+    transform enquire_transform(g_node &geometry);
+    transform enquire_selected_transform(g_node &geometry);
+    /// The application's nodes of this partition, appended to `found`.
+    void list_geometries(std::vector<g_node *> &found);
+    void list_dimensions(std::vector<d_node *> &found);
+    void list_radii(std::vector<r_node *> &found);
+
+    // Services for planning and solving
+
+    /// Labels and numbers that no node of this plan has yet. Directions and centres share one range.
+    int new_rigid_label() { return ++label_count_; }
+    int new_class_label() { return ++class_count_; }
+    int new_radius_label() { return ++radius_class_count_; }
+    int new_value_node_serial() { return value_node_counter_++; }
+    int new_cluster_number() { return cluster_counter_++; }
+
+    /// While the nodes are solved in turn, the mark of those that have succeeded; null otherwise.
+    const visit_mark *step_mark() const { return step_mark_; }
+    /// Told during a scan: it cannot be known which nodes the change moves, so all are to be solved every
+    /// time.
+    void set_step_again() { step_state_ = STEP_AGAIN; }
+    /// A cluster has found that its constraints take `freedoms` fewer than were counted.
+    void discount_redundant_freedoms(int freedoms);
+
+    /// While a residual is computed, enquiries about a geometry are answered by the node that stands in for
+    /// it.
+    void push_extra(g_node &stand_in);
+    void free_extra() { stand_ins_.clear(); }
+    g_node &find_extra_for(g_node &geometry) const;
+
+    /// Applies `operation` to every geometry node of the partition, members of sets included. It must leave
+    /// the node on its list.
+    template <class Operation>
+    void for_each_geometry(Operation &&operation) {
+        for (node_list *list : {&resolved_list, &unresolved_list, &unknown_list})
+            for_each_node(*list, operation);
+    }
+
+    /// The same for the application's dimensions, radii and equations.
+    template <class Operation>
+    void for_each_application_connection(Operation &&operation) {
+        for (const node_list *list : {&application_d_list, &application_r_list, &application_e_list})
+            for (connector *connection : list->members<connector>())
+                operation(*connection);
+    }
+
+private:
+    /// Which copy of the statuses the application knows, and so which the next report compares with.
+    enum report_basis { REPORT_NOTHING, REPORT_AGAINST_SAVED, REPORT_AGAINST_OLDER };
+
+    /// One walk over `resolved_list`.
+    enum solving_pass {
+        PASS_TRIAL,        ///< a failure is only noted
+        PASS_FINAL,        ///< a failure is diagnosed, and takes its network back
+        PASS_SCAN,         ///< as final; the nodes that move mark themselves
+        PASS_CHANGED_ONLY, ///< as final, for the nodes that a scan has marked
+    };
+
+    enum verdict {
+        VERDICT_SOLVED,
+        VERDICT_PARTLY_SOLVED, ///< a connection is reported as not solved
+        VERDICT_TAKEN_BACK,    ///< one seemed solved and was not, so geometry has gone back to where it was
+    };
+
+    /// The dimensions of the application and of the evaluation.
+    template <class Operation>
+    void for_each_dimension(Operation &&operation) {
+        for (const node_list *list : {&application_d_list, &internal_d_list})
+            for (d_node *dimension : list->members<d_node>())
+                operation(*dimension);
+    }
+
+    // State and exchange (node_graph.cpp)
+
+    bool has_solution() const;
+    bool keeps_plan_in(evaluation_operation operation) const;
+    bool has_motion_to_report() const;
+
+    // Chains (node_graph_evaluation.cpp). Here and below, a step that answers false has been aborted.
+
+    bool holds_evaluation_plan() const;
+    bool prepare_fresh_evaluation();
+    report_basis prepare_repeated_evaluation(bool full);
+    void prepare_fresh();
+    void begin_connections();
+    void measure_zero_tolerance();
+    bool make_plan(listed_geometries listed);
+    bool apply_chirality_requests();
+    bool solve_again(bool classify, bool from_first_start, bool keeps_plan);
+    void clear_evaluated();
+    void clear_geometry_plans();
+    void reset_transforms();
+    void save_statuses();
+    void swap_statuses(report_basis copy);
+    void flag_parameters_changed();
+
+    // Stages (node_graph_stages.cpp)
+
+    bool solve_first_stage(evaluation_mode mode);
+    bool solve_last_stage(evaluation_mode mode, solve_stage stage);
+    void begin_stage(evaluation_mode mode, solve_stage stage);
+    void restart_geometry(solve_stage stage);
+    void disable_links();
+    void enable_links();
+    void perturb_start();
+    bool run_node_step(solving_pass pass);
+    bool node_step(g_node &geometry, solving_pass pass);
+    void conclude_scan();
+    bool step_changed_nodes();
+    void set_changed_flags(bool changed);
+
+    // Results (node_graph_results.cpp)
+
+    void check_results(solve_stage stage);
+    void assign_statuses();
+    verdict apply_results(report_basis basis);
+    void derive_public_statuses();
+    bool has_finite_input();
+    bool has_finite_solution();
+    bool refuse_non_finite_input();
+    void refuse_to_solve();
+
+    // Changes (node_graph_changes.cpp)
+
+    bool note_change(changed_mode before, changed_mode now);
+    void refresh_change_state();
+    void expire_re_evaluation_changes();
+    void clear_changes(bool with_marks);
+    void clear_change_marks(bool keep_until_evaluate);
+    bool re_evaluate_changes(evaluation_mode mode);
+    void nudge_changed_values(double size);
+
+    // Listed geometry (node_graph_moves.cpp)
+
+    void prepare_listed_nodes(listed_geometries listed);
+    bool listed_numbering_intact(listed_geometries listed) const;
+    void settle_listed_nodes();
+    void forget_moved_components();
+    void apply_moves();
+    void take_back_moves();
+
+    // Undo (node_graph_undo.cpp)
+
+    void undo_to_initial();
+    void undo_to_previous();
+
+    // Planning (node_graph_levels.cpp). Both answer false after an abort.
+
+    /// Runs the rules and makes the plan. In a drag the drag types are those of `listed`.
+    bool distribute(listed_geometries listed);
+    bool node_pass(listed_geometries listed);
+    bool partition_levels(bool analyse);
+
+    // Rules (node_graph_rules.cpp)
+
+    class rule_loop;
+    void prepare_rules();
+    /// `include_unlinked` also relates and labels set members that have no connection.
+    void run_rule_loop(bool include_unlinked = false);
+
+    // Counting (node_graph_balance.cpp)
+
+    void count_balance();
+
+    // Dragging (node_graph_drag.cpp)
+
+    /// Moves the dragged geometry a little, so that the plan does not rest on a special position.
+    void nudge_listed(listed_geometries listed);
+    /// Loosens the dragged geometries, the last one first, until the plan is complete.
+    void distribute_drag(listed_geometries listed);
+    bool continues_drag(listed_geometries listed, const drag_settings &settings) const;
+    report_basis resume_drag();
+    bool plan_drag(listed_geometries listed, const drag_settings &settings);
+    bool solve_drag(listed_geometries listed, const drag_settings &settings);
+    bool scan_drag(listed_geometries listed, bool one_matrix);
+    void reset_for_drag(listed_geometries listed, evaluation_mode mode, solve_stage stage);
+
+    dimension_system_impl &instance_;
+    solving_context context_;
+
+    evaluation_kind kind_ = KIND_NONE;
+    evaluation_state state_ = STATE_NOT_EVALUATED;
+    evaluation_state saved_state_ = STATE_NOT_EVALUATED; ///< before the last chain or undo
+    solve_mode solve_mode_ = GRX_STANDARD_SOLVE;
+    change_state changes_ = CHANGES_UNKNOWN;
+    change_state saved_changes_ = CHANGES_UNKNOWN; ///< what the last repeated evaluation found
+    step_state step_state_ = STEP_NONE;
+    const visit_mark *step_mark_ = nullptr;
+    bool all_done_ = true;          ///< no node failed in the last pass over `resolved_list`
+    bool lacks_first_stage_ = true; ///< no disturbed solution goes with the present one
+    report_basis pending_report_ = REPORT_NOTHING;
+
+    int label_count_ = 0;
+    int class_count_ = 0;
+    int radius_class_count_ = 0;
+    int value_node_counter_ = 1;
+    int cluster_counter_ = 1;
+
+    balance_record balance_;
+    bool balance_computed_ = false;
+
+    std::span<const listed_move> moves_; ///< of the move that is running
+    std::vector<moved_component> moved_components_;
+    std::vector<g_node *> grouped_for_; ///< the listed geometry that these were found from
+
+    drag_cache drag_cache_; ///< also tells whether the present drag moves everything by one matrix
+    std::vector<g_node *> stand_ins_;
+};
+
+} // namespace sketch_solver

@@ -1,0 +1,276 @@
+#include "engine/evaluation/node_graph.h"
+
+#include "engine/evaluation/abort_check.h"
+#include "engine/evaluation/cyclic_counter.h"
+#include "engine/nodes/solve_geometry_copy.h"
+#include "engine/placement/geometry_moves.h"
+#include "engine/placement/geometry_tests.h"
+
+#include <algorithm>
+#include <cmath>
+#include <ranges>
+
+namespace sketch_solver {
+namespace {
+
+/// What a drag asks of one geometry.
+struct drag_target {
+    transform motion;
+    std::optional<double> radius;
+};
+
+void keep_only_asked_motion(transform &motion, drag_type type) {
+    if (type == GRX_DT_TRANSLATION)
+        motion = transform::translation_by(motion.translation);
+}
+
+drag_target target_of(const listed_geometry &entry) {
+    drag_target target{entry.motion(), entry.value};
+    keep_only_asked_motion(target.motion, entry.type);
+    return target;
+}
+
+void apply_target(const listed_geometry &entry, const drag_target &target) {
+    entry.geometry->apply_drag(entry.type, target.motion, target.radius, true);
+}
+
+/// A point on a small circle must stay near the place where it sits. Answers the part of `motion` that allows
+/// it.
+double point_nudge_limit(g_node &geometry, const transform &motion) {
+    if (!geometry.is_point())
+        return 1.0;
+    const double length = motion.displacement_of(geometry.shape->point()).length();
+    double allowed = length;
+    ptr_stack<link_end> coincidences;
+    geometry.collect_links_of_type(GRX_COINCIDENT, coincidences);
+    // A circle of no size sets no scale, and a nudge of no size would not show what the drag moves.
+    for (const link_end *end : coincidences)
+        if (end->far_node()->is_circle_kind() &&
+            end->far_node()->shape->circle_radius() > linear_resolution())
+            allowed = std::min(allowed, 0.1 * end->far_node()->shape->circle_radius());
+    return 0.99 * length > allowed ? allowed / length : 1.0;
+}
+
+drag_target nudged_target(const listed_geometry &entry, double step) {
+    nudge_amounts nudge = nudge_transform(step, 1.0);
+    if (const double limit = point_nudge_limit(*entry.geometry, nudge.motion); limit < 1.0)
+        nudge = nudge_transform(step, limit);
+    drag_target target{nudge.motion, entry.geometry->dragged_radius(entry.type)};
+    keep_only_asked_motion(target.motion, entry.type);
+    if (target.radius)
+        *target.radius += nudge.radius;
+    return target;
+}
+
+/// Geometry that moves by one matrix is nudged as one too; any other must lose its accidental relations.
+template <class Operation>
+void for_each_nudge(listed_geometries listed, bool one_matrix, Operation operation) {
+    cyclic_counter step(10);
+    for (const listed_geometry &entry : listed) {
+        operation(entry, nudged_target(entry, step.ratio()));
+        if (!one_matrix)
+            step.step();
+    }
+}
+
+/// It is the place that counts, not the way there: a line may have slid along itself and a point may have
+/// turned.
+bool has_reached_target(const listed_geometry &entry) {
+    const solve_geometry &shape = *entry.geometry->shape;
+    const std::optional<double> radius = entry.geometry->dragged_radius(entry.type);
+    if (radius && entry.value && !(std::abs(*radius - *entry.value) <= linear_resolution()))
+        return false;
+    if (!moves_by_transform(entry.type))
+        return true;
+
+    transform motion = target_of(entry).motion;
+    motion.offset_1 = shape.selected_transform().offset_1;
+    motion.offset_2 = shape.selected_transform().offset_2;
+    solve_geometry_copy asked(shape);
+    asked.set_current_transform(motion);
+    return are_identical(asked, shape);
+}
+
+bool has_followed(const listed_geometry &entry, drag_request request) {
+    return !entry.geometry->radius_chain_unsolved() &&
+           (request != GRX_DRAG_SPECIFIC || has_reached_target(entry));
+}
+
+/// The older entries name no drag types: a circle that is given a radius takes it.
+std::vector<listed_geometry> with_implied_types(listed_geometries listed) {
+    std::vector<listed_geometry> typed(listed.begin(), listed.end());
+    for (listed_geometry &entry : typed) {
+        if (entry.geometry->is_circle_kind() && entry.value > linear_resolution()) {
+            entry.type = entry.matrix ? GRX_DT_GENERAL_AND_RADIUS : GRX_DT_RADIUS;
+        } else {
+            entry.type = GRX_DT_OLD_GENERAL;
+            entry.value.reset();
+        }
+    }
+    return typed;
+}
+
+} // namespace
+
+// The entries
+
+drag_outcome node_graph::dynamic_evaluate(listed_geometries listed, drag_request request, solve_mode mode) {
+    return dynamic_evaluate_core(listed, {.request = request, .mode = mode, .full_preparation = true});
+}
+
+drag_outcome node_graph::transform_and_evaluate(listed_geometries listed, drag_request request,
+                                                solve_mode mode) {
+    return dynamic_evaluate_core(with_implied_types(listed), {.request = request, .mode = mode});
+}
+
+drag_outcome node_graph::transform_and_evaluate_mode(listed_geometries listed, const double *matrix,
+                                                     drag_request request, solve_mode mode) {
+    std::vector<listed_geometry> moved(listed.begin(), listed.end());
+    for (listed_geometry &entry : moved)
+        entry.matrix = matrix;
+    return dynamic_evaluate_core(with_implied_types(moved),
+                                 {.request = request, .mode = mode, .one_matrix = true});
+}
+
+drag_outcome node_graph::dynamic_evaluate_core(listed_geometries listed, const drag_settings &settings) {
+    // A target that is no number is passed over: the drag goes on from where it is with the next call.
+    if (check_abort() || !std::ranges::all_of(listed, &listed_geometry::is_finite) ||
+        refuse_non_finite_input())
+        return {};
+
+    const bool continues = continues_drag(listed, settings);
+    const report_basis basis = continues ? resume_drag() : REPORT_AGAINST_OLDER;
+    if ((!continues && !plan_drag(listed, settings)) || !solve_drag(listed, settings)) {
+        abandon_evaluation();
+        return {};
+    }
+
+    const bool followed = std::ranges::all_of(
+        listed, [&](const listed_geometry &entry) { return has_followed(entry, settings.request); });
+    const bool taken_back = apply_results(basis) == VERDICT_TAKEN_BACK;
+    lacks_first_stage_ = true;
+    if (continues)
+        flag_parameters_changed();
+    return {continues, followed && !taken_back ? GRX_DRAG_SUCCEEDED : GRX_DRAG_FAILED};
+}
+
+// The plan
+
+bool node_graph::continues_drag(listed_geometries listed, const drag_settings &settings) const {
+    // Matrices that count from the beginning of the drag make no sense once that has been undone.
+    const bool was_undone = settings.full_preparation && state_ == STATE_RE_EVALUATED;
+    return is_dragging() && has_solution() && !was_undone && drag_cache_.same_arguments(listed, settings);
+}
+
+/// Brings the statuses that the application knows into the copy that the answer names.
+node_graph::report_basis node_graph::resume_drag() {
+    const bool was_undone_to_initial = state_ == STATE_RE_EVALUATED;
+    if (was_undone_to_initial)
+        swap_statuses(REPORT_AGAINST_OLDER);
+    if ((was_undone_to_initial ? saved_state_ : state_) == STATE_UNDONE)
+        swap_statuses(REPORT_AGAINST_SAVED);
+    else
+        save_statuses();
+    state_ = STATE_EVALUATED;
+    return was_undone_to_initial ? REPORT_AGAINST_OLDER : REPORT_AGAINST_SAVED;
+}
+
+bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settings) {
+    // A drag edits nothing, so the balance holds. Counting it again would cost the drag its plan.
+    const bool was_counted = balance_computed_;
+    reset_state();
+    balance_computed_ = was_counted;
+
+    drag_cache_.store(listed, settings);
+    solve_mode_ = settings.mode;
+    kind_ = settings.full_preparation ? KIND_FULL_DRAG : KIND_DRAG;
+    set_evaluation_mode(MODE_FIRST);
+    prepare_fresh();
+    for (const listed_geometry &entry : listed)
+        entry.geometry->set_drag_code(entry.type);
+
+    if (!distribute(listed) || check_abort()) {
+        for (const listed_geometry &entry : listed)
+            entry.geometry->end_drag();
+        return false;
+    }
+    reset_transforms();
+    return true;
+}
+
+void node_graph::nudge_listed(listed_geometries listed) {
+    for_each_nudge(listed, drag_cache_.settings().one_matrix,
+                   [](const listed_geometry &entry, const drag_target &target) {
+                       if (moves_by_transform(entry.type))
+                           entry.geometry->rigid_body()->transform_by_current(target.motion);
+                       else if (target.radius)
+                           entry.geometry->set_dragged_radius(entry.type, *target.radius);
+                   });
+}
+
+void node_graph::distribute_drag(listed_geometries listed) {
+    if (listed.empty())
+        return;
+    if (solve_mode_ == GRX_WEIGHTED_STANDARD_SOLVE) {
+        for (const listed_geometry &entry : std::views::reverse(listed))
+            entry.geometry->relax_drag(&entry == &listed.front(), unknown_list);
+        partition_levels(true);
+        return;
+    }
+
+    // Only when the first geometry has given way as far as it can is a failure final, and worth an analysis.
+    for (const listed_geometry &entry : std::views::reverse(listed)) {
+        const bool is_first = &entry == &listed.front();
+        drag_relaxation answer;
+        while ((answer = entry.geometry->relax_drag(is_first, unknown_list)) == DRAG_RELAXED)
+            if (!partition_levels(false))
+                return;
+        if ((is_first || answer == DRAG_FULLY_RELAXED) && !partition_levels(is_first))
+            return;
+    }
+}
+
+// The steps
+
+bool node_graph::solve_drag(listed_geometries listed, const drag_settings &settings) {
+    if (!apply_chirality_requests())
+        return false;
+    const bool scans = step_state_ == STEP_NONE || step_state_ == STEP_OUTDATED;
+    if (scans && !scan_drag(listed, settings.one_matrix))
+        return false;
+
+    reset_for_drag(listed, settings.full_preparation ? MODE_FIRST_ON_SECOND : MODE_FIRST,
+                   scans ? STAGE_SECOND : STAGE_FIRST);
+    for (const listed_geometry &entry : std::views::reverse(listed))
+        if (entry.geometry->status == RESOLVED || entry.geometry->is_held())
+            apply_target(entry, target_of(entry));
+    disable_links();
+    if (!step_changed_nodes())
+        return false;
+    check_results(STAGE_FIRST);
+    return true;
+}
+
+/// Drags a little on trial, to mark the nodes that move. The real steps solve only those.
+bool node_graph::scan_drag(listed_geometries listed, bool one_matrix) {
+    reset_for_drag(listed, MODE_THIRD, STAGE_FIRST);
+    set_changed_flags(false);
+    for_each_nudge(listed, one_matrix, apply_target);
+    disable_links();
+    if (!run_node_step(PASS_SCAN))
+        return false;
+    check_results(STAGE_FIRST);
+    conclude_scan();
+    return true;
+}
+
+/// Begins a stage with the links open, through which the motion reaches what is glued to the dragged
+/// geometry.
+void node_graph::reset_for_drag(listed_geometries listed, evaluation_mode mode, solve_stage stage) {
+    begin_stage(mode, stage);
+    for (const listed_geometry &entry : listed)
+        entry.geometry->clear_radius_chain_codes();
+    enable_links();
+}
+
+} // namespace sketch_solver

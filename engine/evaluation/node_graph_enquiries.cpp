@@ -1,0 +1,58 @@
+#include "engine/evaluation/node_graph.h"
+
+#include "engine/graph/d_node.h"
+#include "engine/graph/r_node.h"
+
+#include <algorithm>
+
+namespace sketch_solver {
+namespace {
+
+/// Between evaluations the geometry is looked at as it was when its solution was handed over.
+evaluation_mode solution_mode() {
+    const evaluation_mode_record &record = current_mode_record();
+    return record.mode == MODE_UNMOVED ? record.saved_mode : record.mode;
+}
+
+} // namespace
+
+transform node_graph::enquire_transform(g_node &geometry) {
+    const evaluation_mode_scope solved(solution_mode());
+    return find_extra_for(geometry).current_transform();
+}
+
+transform node_graph::enquire_selected_transform(g_node &geometry) {
+    if (state_ == STATE_NOT_EVALUATED || state_ == STATE_RE_EVALUATED)
+        return {};
+    const evaluation_mode_scope solved(solution_mode());
+    return find_extra_for(geometry).shape->selected_transform();
+}
+
+void node_graph::push_extra(g_node &stand_in) { stand_ins_.push_back(&stand_in); }
+
+g_node &node_graph::find_extra_for(g_node &geometry) const {
+    const auto found = std::ranges::find(stand_ins_, &geometry, &g_node::source_node);
+    return found == stand_ins_.end() ? geometry : **found;
+}
+
+void node_graph::list_geometries(std::vector<g_node *> &found) {
+    for_each_geometry([&found](g_node &geometry) {
+        if (!geometry.is_temporary() && !geometry.is_auxiliary_node() &&
+            geometry.representative() == &geometry)
+            found.push_back(&geometry);
+    });
+}
+
+void node_graph::list_dimensions(std::vector<d_node *> &found) {
+    for (d_node *dimension : application_d_list.members<d_node>())
+        found.push_back(dimension);
+}
+
+void node_graph::list_radii(std::vector<r_node *> &found) {
+    for (r_node *radius : application_r_list.members<r_node>())
+        found.push_back(radius);
+}
+
+// not handled yet: listing equations, variables and parameters
+
+} // namespace sketch_solver

@@ -1,0 +1,276 @@
+#include "engine/evaluation/node_graph.h"
+
+#include "engine/evaluation/abort_check.h"
+#include "engine/evaluation/evaluation_switches.h"
+#include "engine/graph/chirality_request.h"
+#include "engine/graph/d_node.h"
+#include "engine/graph/r_node.h"
+
+namespace sketch_solver {
+
+// The chains
+
+void node_graph::evaluate(listed_geometries listed, solve_mode mode) {
+    solve_mode_ = mode;
+    reset_state(RESET_KEEP_CHANGES);
+    if (!prepare_fresh_evaluation())
+        return;
+    if (!make_plan(listed) || !solve_first_stage(MODE_THIRD_ON_SECOND) ||
+        !solve_last_stage(MODE_FIRST_ON_SECOND, STAGE_SECOND)) {
+        abandon_evaluation();
+        return;
+    }
+    assign_statuses();
+    settle_listed_nodes();
+    apply_results(REPORT_AGAINST_OLDER);
+    lacks_first_stage_ = false;
+    clear_changes(true);
+}
+
+bool node_graph::re_evaluate_entry(listed_geometries listed, bool classify, solve_mode mode) {
+    // After an undo to the initial solution there is no earlier start to go back to.
+    return re_evaluate(listed, classify, mode, state_ != STATE_RE_EVALUATED);
+}
+
+bool node_graph::re_evaluate(listed_geometries listed, bool classify, solve_mode mode, bool full) {
+    const scoped_value outside_re_solve(current_mode_record().from_saved_solution, false);
+    if (mode != solve_mode_)
+        reset_state();
+    solve_mode_ = mode;
+    refresh_change_state();
+    saved_changes_ = changes_;
+
+    const bool keeps_plan = holds_evaluation_plan() && has_solution() && has_finite_input();
+    report_basis basis = REPORT_AGAINST_OLDER;
+    if (keeps_plan) {
+        basis = prepare_repeated_evaluation(full);
+    } else {
+        reset_state(RESET_KEEP_CHANGES);
+        if (!prepare_fresh_evaluation())
+            return false;
+    }
+
+    const bool from_first_start = full || !keeps_plan || current_mode_record().from_saved_solution;
+    const bool planned = keeps_plan ? apply_chirality_requests() : make_plan(listed);
+    if (!planned || !solve_again(classify, from_first_start, keeps_plan)) {
+        abandon_evaluation();
+        return keeps_plan;
+    }
+    if (classify)
+        assign_statuses();
+    if (!listed_numbering_intact(listed))
+        prepare_listed_nodes(listed);
+    settle_listed_nodes();
+    apply_results(basis);
+    lacks_first_stage_ = !classify;
+    expire_re_evaluation_changes();
+    if (keeps_plan)
+        flag_parameters_changed();
+    return keeps_plan;
+}
+
+bool node_graph::solve_again(bool classify, bool from_first_start, bool keeps_plan) {
+    const evaluation_mode last_mode = from_first_start ? MODE_FIRST_ON_SECOND : MODE_FIRST;
+    if (classify)
+        return solve_first_stage(from_first_start ? MODE_THIRD_ON_SECOND : MODE_THIRD) &&
+               solve_last_stage(last_mode, STAGE_SECOND);
+    if (keeps_plan && changes_ == CHANGES_UNTIL_EVALUATE)
+        return re_evaluate_changes(last_mode);
+    return solve_last_stage(last_mode, STAGE_FIRST);
+}
+
+void node_graph::abandon_evaluation() {
+    reset_state(RESET_DROP_CHIRALITY_REQUESTS | RESET_FORCE);
+    // The application has heard of no motion, so there must be none to undo.
+    reset_transforms();
+    clear_evaluation_mode();
+    pending_report_ = REPORT_NOTHING;
+    for_each_geometry([](g_node &geometry) {
+        set_solve_state(geometry, UNKNOWN);
+        geometry.public_status = geometry.g_status();
+    });
+    for_each_application_connection([](connector &connection) {
+        connection.set_state(UNKNOWN);
+        connection.public_status = D_UNKNOWN;
+    });
+}
+
+// Preparation
+
+bool node_graph::holds_evaluation_plan() const {
+    return kind_ == KIND_EVALUATE || kind_ == KIND_RE_EVALUATE || kind_ == KIND_FULL_RE_EVALUATE;
+}
+
+/// False when the partition cannot be solved at all; its statuses then say so.
+bool node_graph::prepare_fresh_evaluation() {
+    if (refuse_non_finite_input())
+        return false;
+    kind_ = KIND_EVALUATE;
+    set_evaluation_mode(MODE_FIRST);
+    if (switches.list_sort) {
+        reset_transforms();
+        unknown_list.sort();
+        application_d_list.sort();
+        application_r_list.sort();
+    }
+    prepare_fresh();
+    return true;
+}
+
+/// Keeps the plan, and brings the statuses that the application knows into the copy that the answer names.
+node_graph::report_basis node_graph::prepare_repeated_evaluation(bool full) {
+    report_basis basis = REPORT_AGAINST_SAVED;
+    if (state_ == STATE_RE_EVALUATED) {
+        swap_statuses(REPORT_AGAINST_OLDER);
+        save_statuses();
+        basis = REPORT_AGAINST_OLDER;
+    } else if (state_ == STATE_UNDONE && full) {
+        swap_statuses(REPORT_AGAINST_SAVED);
+    } else {
+        save_statuses();
+        current_mode_record().from_saved_solution = !full;
+    }
+
+    if (!full) {
+        const evaluation_mode_scope unmoved(MODE_UNMOVED);
+        for_each_geometry([](g_node &geometry) { geometry.reset_report_state(); });
+    }
+    state_ = full ? STATE_EVALUATED : STATE_RE_EVALUATED;
+    kind_ = full ? KIND_FULL_RE_EVALUATE : KIND_RE_EVALUATE;
+    return basis;
+}
+
+void node_graph::prepare_fresh() {
+    context_.reset();
+    cluster_counter_ = 1;
+    step_state_ = STEP_NONE;
+    for_each_geometry([](g_node &geometry) { geometry.reset_transforms(); });
+    for_each_geometry([](g_node &geometry) { geometry.reset_solution(); });
+    begin_connections();
+    for_each_geometry([](g_node &geometry) { geometry.prepare_evaluation(); });
+    measure_zero_tolerance();
+}
+
+void node_graph::begin_connections() {
+    for (node_list *list : {&application_d_list, &automatic_d_list, &application_r_list, &automatic_r_list,
+                            &application_e_list})
+        for (connector *connection : list->members<connector>())
+            connection->begin_evaluation();
+}
+
+/// Rounding grows with the coordinates, and so does what counts as zero.
+void node_graph::measure_zero_tolerance() {
+    evaluation_mode_record &record = context_.mode_record;
+    record.box.reset();
+    for_each_geometry([&record](g_node &geometry) { geometry.add_to_bounding_box(record.box); });
+    if (!record.box.count_above_one())
+        record.zero_tolerance = current_context().initial_zero_tolerance();
+    else if (const double size = record.box.largest_side(); size > linear_resolution())
+        record.zero_tolerance = 5.0 * size * epsilon;
+}
+
+bool node_graph::make_plan(listed_geometries listed) {
+    if (check_abort() || !distribute(listed))
+        return false;
+    prepare_listed_nodes(listed);
+    if (!apply_chirality_requests())
+        return false;
+    // Planning tries geometry out in other places.
+    reset_transforms();
+    return true;
+}
+
+bool node_graph::apply_chirality_requests() {
+    if (check_abort())
+        return false;
+    if (chirality_requests.empty())
+        return true;
+    // A request records sides anew, for which a node needs the links that it is placed from.
+    for_each_node(resolved_list, [](g_node &geometry) { geometry.enable_own_links(); });
+    for (chirality_request *request : chirality_requests.members<chirality_request>())
+        request->apply();
+    chirality_requests.remove_all();
+    // What the other side moves has never been scanned for.
+    step_state_ = STEP_NONE;
+    return true;
+}
+
+// Resets
+
+void node_graph::reset_state(unsigned options) {
+    if (options & RESET_DROP_CHIRALITY_REQUESTS)
+        chirality_requests.remove_all();
+    if (state_ != STATE_NOT_EVALUATED || (options & RESET_FORCE))
+        clear_evaluated();
+    if (!(options & RESET_KEEP_CHANGES)) {
+        clear_changes(options & RESET_CLEAR_CHANGE_MARKS);
+        kind_ = KIND_NONE;
+    }
+    balance_computed_ = false;
+    changes_ = CHANGES_UNKNOWN;
+}
+
+void node_graph::clear_evaluated() {
+    forget_moved_components();
+    for (node_list *list : {&internal_d_list, &internal_r_list, &internal_e_list})
+        list->remove_all();
+    for (node_list *list : {&application_d_list, &automatic_d_list, &application_r_list, &automatic_r_list})
+        for (connector *connection : list->members<connector>())
+            connection->restore_ends();
+    clear_geometry_plans();
+    for (d_node *dimension : application_d_list.members<d_node>())
+        dimension->access->set_help_mode(true);
+    state_ = STATE_NOT_EVALUATED;
+}
+
+/// Brings the application's geometry back to `unknown_list` and erases the engine's own.
+void node_graph::clear_geometry_plans() {
+    for (node_list *list : {&unresolved_list, &resolved_list, &unresolvable_list, &level_1_list})
+        list->move_all_to(unknown_list);
+
+    // A node may bring others onto the list or take them off it, so each loop takes whatever is first.
+    node_graph_list waiting(this);
+    while (g_node *geometry = unknown_list.members<g_node>().front()) {
+        geometry->restore_member_sources();
+        geometry->move_to_list(&waiting);
+    }
+    for (g_node *geometry : waiting.members<g_node>())
+        geometry->sync_image();
+    while (g_node *geometry = waiting.members<g_node>().front()) {
+        geometry->move_to_list(&unknown_list);
+        geometry->reset();
+    }
+    for_each_geometry([](g_node &geometry) { geometry.set_shape_flag(true); });
+}
+
+void node_graph::reset_transforms() {
+    for_each_geometry([](g_node &geometry) { geometry.reset_transforms(); });
+    for_each_dimension([](d_node &dimension) { dimension.access->reset_help_displacements(); });
+}
+
+// The copies of the statuses
+
+void node_graph::save_statuses() {
+    for_each_geometry([](g_node &geometry) { geometry.save_state(); });
+    for_each_application_connection([](connector &connection) { connection.keep_state(); });
+}
+
+void node_graph::swap_statuses(report_basis copy) {
+    if (copy == REPORT_AGAINST_SAVED) {
+        for_each_geometry([](g_node &geometry) { geometry.swap_saved_state(); });
+        for_each_application_connection([](connector &connection) { connection.restore_saved(); });
+    } else {
+        for_each_geometry([](g_node &geometry) { geometry.swap_reported_state(); });
+        for_each_application_connection([](connector &connection) { connection.restore_older_state(); });
+    }
+}
+
+void node_graph::flag_parameters_changed() {
+    for_each_geometry([](g_node &geometry) { geometry.state_flags |= G_INCREMENTAL; });
+    for (d_node *dimension : application_d_list.members<d_node>())
+        dimension->flags |= D_INCREMENTAL;
+    for (r_node *radius : application_r_list.members<r_node>())
+        radius->incremental = true;
+}
+
+} // namespace sketch_solver

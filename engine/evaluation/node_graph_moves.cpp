@@ -1,0 +1,172 @@
+#include "engine/evaluation/node_graph.h"
+
+#include "engine/graph/spreading_functors.h"
+#include "engine/nodes/solve_geometry_copy.h"
+#include "engine/placement/geometry_tests.h"
+
+#include <algorithm>
+
+namespace sketch_solver {
+namespace {
+
+listed_move move_of(const listed_geometry &entry) {
+    listed_move move{entry.geometry, entry.motion()};
+    const solve_geometry &shape = *entry.geometry->shape;
+    if (entry.geometry->is_circle_kind()) {
+        if (entry.value && at_least_resolution(*entry.value))
+            move.motion.offset_1 = *entry.value - shape.circle_radius(false);
+    } else if (shape.kind == GRX_ELLIPSE) {
+        if (entry.value > linear_resolution())
+            move.motion.offset_1 = *entry.value - shape.ellipse_major_radius(false);
+        if (entry.second_value > linear_resolution())
+            move.motion.offset_2 = *entry.second_value - shape.ellipse_minor_radius(false);
+    }
+    // not handled yet: curves that the application has reshaped, and the control points of splines
+    return move;
+}
+
+/// Applies `operation` to a geometry and, unless it is held, to its images.
+template <class Operation>
+void with_owned_nodes(g_node &geometry, const Operation &operation) {
+    operation(geometry);
+    if (!geometry.is_held())
+        for (g_node *image : geometry.owned_nodes)
+            with_owned_nodes(*image, operation);
+}
+
+bool is_where_asked(const listed_move &move) {
+    const solve_geometry &shape = *move.geometry->shape;
+    solve_geometry_copy asked(shape);
+    asked.set_current_transform(move.motion);
+    return are_identical(asked, shape);
+}
+
+/// A network around listed geometry, with what is known to place it.
+struct floating_part {
+    g_node *start;
+    rigid_frame_collector frame;
+    bool is_held; ///< the geometry that it hangs on leaves it no motion
+};
+
+} // namespace
+
+// Floating parts
+
+void group_moved_components(std::span<const listed_move> moves, bool rotates,
+                            std::vector<moved_component> &components) {
+    const scoped_value walks_whole_bodies(current_state.repartitioning, true);
+    const visit_mark reached;
+    std::vector<floating_part> parts;
+    std::vector<g_node *> held;
+    std::vector<transform> held_targets;
+    for (const listed_move &move : moves) {
+        if (move.geometry->is_held()) {
+            held.push_back(move.geometry);
+            held_targets.push_back(move.motion);
+        }
+    }
+
+    for (const listed_move &move : moves) {
+        g_node &geometry = *move.geometry;
+        if (geometry.is_held() || geometry.rigid_body()->is_held())
+            continue;
+        if (!reached.is_on(geometry)) {
+            number_functor walker(reached, static_cast<int>(parts.size()) + 1, rotates);
+            geometry.visit(walker);
+            walker.frame.take_transforms(held, held_targets);
+            parts.push_back({&geometry, walker.frame, walker.frame.is_complete()});
+        }
+        parts[static_cast<std::size_t>(geometry.number - 1)].frame.add(geometry, &move.motion);
+    }
+
+    for (const floating_part &part : parts)
+        if (!part.is_held)
+            components.emplace_back(*part.start, part.frame, rotates);
+    if (!parts.empty())
+        parts.front().start->top_owner()->for_each_geometry([&reached](g_node &geometry) {
+            reached.clear(geometry);
+            geometry.number = 0;
+        });
+}
+
+void moved_component::apply_motion() const {
+    transform motion;
+    frame_.motion(motion, rotates_);
+    if (motion.is_identity())
+        return;
+    transform_apply_functor mover(motion, rotates_);
+    start_->visit(mover);
+}
+
+void node_graph::prepare_listed_nodes(listed_geometries listed) {
+    forget_moved_components();
+    // A minimum move has kept the listed geometry still by the order of solving.
+    if (solve_mode_ == GRX_MINIMUM_MOVE_SOLVE)
+        return;
+    std::vector<listed_move> staying;
+    for (const listed_geometry &entry : listed) {
+        grouped_for_.push_back(entry.geometry);
+        staying.push_back({entry.geometry, transform()});
+    }
+    for (const bool rotates : {true, false})
+        group_moved_components(kind_ == KIND_MOVE ? moves_ : staying, rotates, moved_components_);
+}
+
+bool node_graph::listed_numbering_intact(listed_geometries listed) const {
+    return std::ranges::equal(listed, grouped_for_, {}, &listed_geometry::geometry);
+}
+
+void node_graph::settle_listed_nodes() {
+    for (const moved_component &component : moved_components_)
+        component.apply_motion();
+}
+
+void node_graph::forget_moved_components() {
+    moved_components_.clear();
+    grouped_for_.clear();
+}
+
+// Move and evaluate
+
+m_and_e_result node_graph::move_and_evaluate_core(listed_geometries listed, solve_mode mode) {
+    if (!std::ranges::all_of(listed, &listed_geometry::is_finite)) {
+        refuse_to_solve();
+        return GRX_M_AND_E_FAILED;
+    }
+    if (refuse_non_finite_input())
+        return GRX_M_AND_E_FAILED;
+
+    solve_mode_ = mode;
+    reset_state();
+    kind_ = KIND_MOVE;
+    set_evaluation_mode(MODE_FIRST);
+    prepare_fresh();
+    std::vector<listed_move> moves;
+    std::ranges::transform(listed, std::back_inserter(moves), move_of);
+    const scoped_value<std::span<const listed_move>> running(moves_, moves);
+
+    if (!make_plan(listed) || !solve_first_stage(MODE_THIRD) || !solve_last_stage(MODE_FIRST, STAGE_SECOND)) {
+        abandon_evaluation();
+        return GRX_M_AND_E_FAILED;
+    }
+    assign_statuses();
+    settle_listed_nodes();
+    lacks_first_stage_ = false;
+    if (apply_results(REPORT_AGAINST_OLDER) != VERDICT_SOLVED)
+        return GRX_M_AND_E_FAILED;
+    return std::ranges::all_of(moves, is_where_asked) ? GRX_M_AND_E_SOLVED_EXACTLY : GRX_M_AND_E_SOLVED;
+}
+
+/// Does nothing outside a move, and nothing more when it is repeated.
+void node_graph::apply_moves() {
+    for (const listed_move &move : moves_)
+        with_owned_nodes(*move.geometry,
+                         [&move](g_node &geometry) { geometry.set_transform_for_mode(move.motion); });
+}
+
+void node_graph::take_back_moves() {
+    for (const listed_move &move : moves_)
+        with_owned_nodes(*move.geometry, [](g_node &geometry) { geometry.reset_current_transform(false); });
+}
+
+} // namespace sketch_solver

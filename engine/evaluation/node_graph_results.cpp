@@ -1,0 +1,253 @@
+#include "engine/evaluation/node_graph.h"
+
+#include "engine/evaluation/evaluation_switches.h"
+#include "engine/graph/block_decomposition.h"
+#include "engine/graph/d_node.h"
+#include "engine/graph/r_node.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace sketch_solver {
+namespace {
+
+bool is_retired(const connector &connection) {
+    const link_end *partner = connection.first_end->partner_end();
+    return connection.first_end->is_disabled() && (!partner || partner->is_disabled());
+}
+
+bool has_finite_value(const connector &connection) {
+    return std::isfinite(connection.access->value()) && connection.access->directed_data().vector.is_finite();
+}
+
+bool has_finite_shape(const g_node &geometry) {
+    return geometry.is_auxiliary_node() || geometry.shape->is_finite();
+}
+
+void merge_own_statuses(const node_list &connections) {
+    for (connector *connection : connections.members<connector>())
+        connection->merge_d_status(connection->d_status());
+}
+
+/// Directions that contradict each other do so as a whole cycle, so all of the cycle is to blame.
+void spread_over_definition(std::span<d_node *const> directions) {
+    const auto is_over_defined = [](const d_node *connection) {
+        return connection->public_status == D_OVER_DEFINED && !connection->is_out_of_play();
+    };
+    if (std::ranges::none_of(directions, is_over_defined))
+        return;
+    for (const std::vector<d_node *> &block : find_blocks(directions)) {
+        if (std::ranges::none_of(block, is_over_defined))
+            continue;
+        for (d_node *connection : block) {
+            connection->merge_d_status(D_OVER_DEFINED);
+            connection->end_node_1->record_status(G_OVER_DEFINED);
+            connection->end_node_2->record_status(G_OVER_DEFINED);
+        }
+    }
+}
+
+/// One round of measuring the connections that count as solved. What does not hold takes its network back.
+class final_check {
+public:
+    bool found_violation = false;
+    bool all_acceptable = true;
+
+    void check(d_node &dimension) {
+        const bool between_frozen = dimension.fixedness_class() == FIXEDNESS_FROZEN;
+        if (dimension.public_status != D_SOLVED && !between_frozen) {
+            all_acceptable = all_acceptable && dimension.result_acceptable(false);
+            return;
+        }
+        if (dimension.check_satisfied())
+            return;
+        all_acceptable = false;
+        if (between_frozen && dimension.state == NOT_CONSISTENT_UNKNOWN)
+            return;
+        take_back(
+            *dimension.end_node_1,
+            {.clear_underdefined_word = true, .second_start = dimension.end_node_2, .cross_disabled = true});
+        if (between_frozen)
+            dimension.set_state(NOT_CONSISTENT_UNKNOWN);
+        else
+            blame(dimension);
+    }
+
+    void check(r_node &radius) {
+        if (radius.public_status != D_SOLVED) {
+            all_acceptable = all_acceptable && radius.result_acceptable(false);
+        } else if (!radius.check_satisfied()) {
+            all_acceptable = false;
+            take_back(*radius.geometry, {});
+            blame(radius);
+        }
+    }
+
+private:
+    void take_back(g_node &start, not_changed_options options) {
+        found_violation = true;
+        // Once a network has gone back most of its connections fail; it need not be walked for each of them.
+        const auto is_back = [this](const g_node *geometry) {
+            return !geometry || taken_back_.contains(geometry);
+        };
+        if (is_back(&start) && is_back(options.second_start))
+            return;
+        const int known = taken_back_.size();
+        options.mask = &taken_back_;
+        start.walk_not_changed(options);
+        for (int index = known; index < taken_back_.size(); ++index)
+            if (!taken_back_[index]->is_held())
+                taken_back_[index]->reset_current_transform(true);
+    }
+
+    static void blame(connector &connection) {
+        connection.cap_state(NOT_CONSISTENT_UNKNOWN);
+        connection.merge_d_status(D_NOT_CONSISTENT_UNKNOWN);
+    }
+
+    visited_set<g_node> taken_back_;
+};
+
+} // namespace
+
+void node_graph::check_results(solve_stage stage) {
+    if (!switches.result_check)
+        return;
+    const check_level level = stage == STAGE_SECOND || all_done_ ? CHECK_AND_WARN : CHECK_QUIETLY;
+    for (node_list *list : {&application_d_list, &internal_d_list, &application_r_list, &internal_r_list})
+        for (connector *connection : list->members<connector>())
+            if (connection->state == RESOLVED && !(stage == STAGE_FIRST && is_retired(*connection)))
+                connection->check_satisfied(CHECK_USE_STORED_VALUE, level);
+}
+
+void node_graph::assign_statuses() {
+    // The zero tolerance goes by the size of the drawing. A solution much larger than that rounds more
+    // coarsely.
+    const bounding_box &drawn = context_.mode_record.box;
+    bounding_box solved;
+    for_each_node(resolved_list, [&solved](g_node &geometry) { geometry.add_to_bounding_box(solved); });
+    const bool grown =
+        drawn.largest_side() > zero_tolerance() && solved.largest_side() > 2.0 * drawn.largest_side();
+
+    for_each_node(resolved_list, [grown](g_node &geometry) {
+        if (status_is_resolved(geometry.status))
+            geometry.classify_definition(grown);
+    });
+    // not handled yet: parameters, and curves that depend on other geometry
+    g_node::refine_definedness_of(resolved_list);
+}
+
+/// Ends a chain. No connection leaves it as solved unless it holds on the geometry that the application will
+/// get.
+node_graph::verdict node_graph::apply_results(report_basis basis) {
+    derive_public_statuses();
+
+    // Taking one network back can break a connection that has passed already. Each round but the last leaves
+    // fewer connections solved.
+    verdict result = VERDICT_SOLVED;
+    for (bool settled = false; !settled;) {
+        final_check round;
+        for (const bool retired : {false, true})
+            for (d_node *dimension : application_d_list.members<d_node>())
+                if (is_retired(*dimension) == retired)
+                    round.check(*dimension);
+        for (r_node *radius : application_r_list.members<r_node>())
+            round.check(*radius);
+
+        settled = !round.found_violation;
+        if (!settled) {
+            result = VERDICT_TAKEN_BACK;
+            derive_public_statuses();
+        } else if (!round.all_acceptable && result == VERDICT_SOLVED) {
+            result = VERDICT_PARTLY_SOLVED;
+        }
+    }
+
+    if (!has_finite_solution()) {
+        swap_statuses(basis);
+        refuse_to_solve();
+        return VERDICT_TAKEN_BACK;
+    }
+    for_each_dimension([](d_node &dimension) { dimension.update_help_points(); });
+    saved_state_ = std::exchange(state_, STATE_EVALUATED);
+    pending_report_ = basis;
+    return result;
+}
+
+void node_graph::derive_public_statuses() {
+    for (d_node *dimension : application_d_list.members<d_node>())
+        dimension->settle_pruned_state();
+    // An application dimension may take its status from the internal ones that carry it, hence twice.
+    for (const node_list *list :
+         {&application_d_list, &internal_d_list, &application_d_list, &application_r_list, &internal_r_list,
+          &application_e_list, &internal_e_list})
+        merge_own_statuses(*list);
+
+    // The engine's own nodes come second, since they hand their status on to the geometry that they stand
+    // for.
+    for (const bool temporary : {false, true})
+        for_each_geometry([temporary](g_node &geometry) {
+            if (geometry.is_temporary() == temporary)
+                geometry.record_status(geometry.g_status());
+        });
+    for_each_geometry([](g_node &geometry) { geometry.report_member_statuses(); });
+
+    std::vector<d_node *> directions;
+    for_each_dimension([&directions](d_node &dimension) {
+        if (dimension.has_aspect(ASPECT_DIRECTION) && !dimension.computes_value())
+            directions.push_back(&dimension);
+    });
+    spread_over_definition(directions);
+
+    for (d_node *dimension : application_d_list.members<d_node>())
+        dimension->merge_status_from_ends();
+}
+
+// Numbers that are none
+
+bool node_graph::has_finite_input() {
+    const evaluation_mode_scope as_given(MODE_UNMOVED);
+    bool finite = true;
+    for_each_geometry([&finite](g_node &geometry) { finite = finite && has_finite_shape(geometry); });
+    for_each_application_connection(
+        [&finite](connector &each) { finite = finite && has_finite_value(each); });
+    return finite;
+}
+
+bool node_graph::has_finite_solution() {
+    bool finite = true;
+    for_each_geometry([&finite](g_node &geometry) {
+        finite = finite && (geometry.is_temporary() || geometry.current_transform().is_finite());
+    });
+    return finite;
+}
+
+bool node_graph::refuse_non_finite_input() {
+    if (has_finite_input())
+        return false;
+    refuse_to_solve();
+    return true;
+}
+
+/// Leaves all geometry where the application has it, and names what is not finite as the cause. Expects the
+/// statuses that the application knows.
+void node_graph::refuse_to_solve() {
+    reset_state(RESET_FORCE);
+    reset_transforms();
+    clear_evaluation_mode();
+    set_saved_mode(MODE_UNMOVED);
+
+    for_each_geometry([](g_node &geometry) {
+        geometry.reset_solution();
+        set_solve_state(geometry, has_finite_shape(geometry) ? NOT_CHANGED : NOT_CONSISTENT_UNKNOWN);
+        geometry.record_status(geometry.g_status());
+    });
+    for_each_application_connection([](connector &connection) {
+        connection.connector::begin_evaluation();
+        connection.set_state(has_finite_value(connection) ? NOT_CHANGED : NOT_CONSISTENT_UNKNOWN);
+        connection.public_status = connection.d_status();
+    });
+    pending_report_ = REPORT_AGAINST_OLDER;
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,218 @@
+#include "engine/evaluation/node_graph.h"
+
+#include "engine/evaluation/abort_check.h"
+#include "engine/evaluation/cyclic_counter.h"
+#include "engine/evaluation/evaluation_switches.h"
+#include "engine/evaluation/status_snapshot.h"
+#include "engine/graph/d_node.h"
+#include "engine/graph/searching_functors.h"
+#include "engine/graph/spreading_functors.h"
+#include "engine/placement/geometry_moves.h"
+
+#include <cmath>
+#include <cstdint>
+
+namespace sketch_solver {
+namespace {
+
+/// Two geometries that are nudged alike keep their distance and look tied to each other. So the step is taken
+/// from the serial number, which differs across all partitions, and a stride of the golden ratio keeps
+/// neighbours apart.
+cyclic_counter nudge_step_for(const node &nudged) {
+    constexpr int modulus = 100003;
+    constexpr std::int64_t stride = 61805;
+    cyclic_counter counter(modulus);
+    counter.set_start(static_cast<int>(nudged.sort_key() * stride % modulus) + 1);
+    counter.restart();
+    return counter;
+}
+
+void nudge_help_points(const node_list &dimensions) {
+    const double distance = std::sqrt(linear_resolution() * zero_tolerance() / epsilon);
+    for (d_node *dimension : dimensions.members<d_node>())
+        if (dimension->state == RESOLVED && dimension->access->help_kind() > 0)
+            dimension->access->shift_help(nudge_step_for(*dimension).ratio(), distance);
+}
+
+/// What has no plan is not solved, and so can only be moved network by network, and only where nothing holds
+/// it.
+void nudge_free_groups(const node_list &unresolved) {
+    if (unresolved.empty())
+        return;
+    held_count_functor held;
+    for (g_node *geometry : unresolved.members<g_node>())
+        if (!geometry->is_auxiliary_node() && geometry->is_held())
+            geometry->visit(held);
+
+    const visit_mark moved;
+    transform motion;
+    status_transform_functor mover(moved, &motion);
+    for (g_node *geometry : unresolved.members<g_node>()) {
+        if (geometry->is_auxiliary_node() || held.has_entered(*geometry) || mover.has_entered(*geometry))
+            continue;
+        motion = nudge_transform(nudge_step_for(*geometry).ratio(), 1.0).motion;
+        geometry->visit(mover);
+    }
+    mover.clear_marks();
+}
+
+} // namespace
+
+bool node_graph::solve_first_stage(evaluation_mode mode) {
+    begin_stage(mode, STAGE_FIRST);
+    apply_moves();
+    perturb_start();
+    if (!run_node_step(PASS_TRIAL))
+        return false;
+    check_results(STAGE_FIRST);
+    return true;
+}
+
+/// `stage` tells whether a first stage has run, whose result is to be kept for comparison.
+bool node_graph::solve_last_stage(evaluation_mode mode, solve_stage stage) {
+    begin_stage(mode, stage);
+    apply_moves();
+    if (!run_node_step(PASS_FINAL))
+        return false;
+    check_results(STAGE_SECOND);
+    return true;
+}
+
+/// Takes back what the last stage did to statuses and links, and commits its transforms.
+void node_graph::begin_stage(evaluation_mode mode, solve_stage stage) {
+    set_evaluation_mode(mode);
+    for_each_node(resolved_list, [](g_node &geometry) {
+        set_solve_state(geometry, RESOLVED);
+        geometry.set_status(RESOLVED);
+    });
+    restart_geometry(stage);
+
+    // not handled yet: help points on curves, and splines that follow their control points
+    for (node_list *list : {&application_d_list, &automatic_d_list, &internal_d_list})
+        for (d_node *dimension : list->members<d_node>())
+            dimension->release_after_solve(stage);
+    for (node_list *list :
+         {&application_r_list, &automatic_r_list, &internal_r_list, &application_e_list, &internal_e_list})
+        for (connector *connection : list->members<connector>())
+            connection->clear_failure();
+
+    // Groups and sets hand their status on to their members.
+    for (g_node *geometry : unresolved_list.members<g_node>())
+        geometry->set_status(geometry->status);
+    disable_links();
+}
+
+void node_graph::restart_geometry(solve_stage stage) {
+    const evaluation_mode mode = current_evaluation_mode();
+    const bool repeats_from_first_start =
+        state_ != STATE_NOT_EVALUATED && (mode == MODE_FIRST_ON_SECOND || mode == MODE_THIRD_ON_SECOND) &&
+        (kind_ == KIND_EVALUATE || kind_ == KIND_FULL_RE_EVALUATE || kind_ == KIND_FULL_DRAG);
+    if (repeats_from_first_start) {
+        for_each_geometry([stage](g_node &geometry) { geometry.reset_for_evaluation(stage); });
+        return;
+    }
+    for_each_geometry([stage](g_node &geometry) {
+        geometry.reset_saved_transforms_and_level(stage);
+        geometry.clear_busy();
+    });
+    if (is_dragging())
+        for_each_geometry([](g_node &geometry) { geometry.reset_report_state(); });
+}
+
+/// Groups open their inner connections when they are finished; while nodes are solved these must be closed.
+void node_graph::disable_links() {
+    for_each_node(resolved_list, [](g_node &geometry) { geometry.disable_links(); });
+}
+
+void node_graph::enable_links() {
+    for_each_node(resolved_list, [](g_node &geometry) { geometry.enable_links(); });
+}
+
+void node_graph::perturb_start() {
+    for (g_node *geometry : resolved_list.members<g_node>()) {
+        cyclic_counter step = nudge_step_for(*geometry);
+        geometry->nudge(step, 1.0);
+    }
+    nudge_help_points(application_d_list);
+    nudge_help_points(internal_d_list);
+    nudge_free_groups(unresolved_list);
+}
+
+void node_graph::perturb_solve() {
+    if (state_ != STATE_EVALUATED || !lacks_first_stage_ || is_dragging())
+        return;
+    const status_snapshot statuses(*this);
+    // Starting from the present place leaves the second transforms, which an undo needs, as they are.
+    const evaluation_mode_scope present_place(MODE_THIRD);
+    lacks_first_stage_ = !solve_first_stage(MODE_THIRD);
+    for_each_geometry([](g_node &geometry) {
+        const solve_geometry &shape = *geometry.shape;
+        geometry.set_transform_for_mode(shape.transform_at(THIRD_TRANSFORM) *
+                                        shape.transform_at(FIRST_TRANSFORM));
+    });
+}
+
+bool node_graph::run_node_step(solving_pass pass) {
+    all_done_ = true;
+    const visit_mark succeeded;
+    const scoped_value<const visit_mark *> published(step_mark_, &succeeded);
+    for (g_node *geometry : resolved_list.members<g_node>()) {
+        if (pass == PASS_CHANGED_ONLY && !geometry->is_scale_dependent()) {
+            geometry->discard_solution();
+            geometry->mark_under_defined();
+            succeeded.set(*geometry);
+        } else if (check_abort()) {
+            break;
+        } else if (node_step(*geometry, pass)) {
+            succeeded.set(*geometry);
+        } else {
+            all_done_ = false;
+        }
+    }
+    resolved_list.clear_flag_bits(succeeded);
+    return !check_abort();
+}
+
+bool node_graph::node_step(g_node &geometry, solving_pass pass) {
+    // What is dragged keeps the motion that it was given; all else takes over that of its neighbours first.
+    const bool mode_follows = solve_mode_ != GRX_MINIMUM_MOVE_SOLVE &&
+                              (solve_mode_ != GRX_WEIGHTED_STANDARD_SOLVE || switches.weighted_record);
+    const bool placed =
+        geometry.finish_solution({.report = pass != PASS_TRIAL,
+                                  .follow = mode_follows && geometry.record_code() == DRAG_RECORD_NONE,
+                                  .refresh = pass == PASS_SCAN});
+    if (geometry.status != UNRESOLVED && writes_third_transform(current_evaluation_mode()))
+        geometry.state_flags |= G_DIAGNOSE;
+    if (!placed && pass != PASS_TRIAL && !check_abort())
+        geometry.spread_failure();
+    return placed;
+}
+
+/// Ends a pass in which the nodes that a change moves have marked themselves. Where it did not get through,
+/// every node has to be solved.
+void node_graph::conclude_scan() {
+    const bool is_certain = all_done_ && step_state_ != STEP_AGAIN;
+    if (!is_certain)
+        set_changed_flags(true);
+    step_state_ = all_done_ || step_state_ == STEP_AGAIN ? STEP_DONE : STEP_INCOMPLETE;
+}
+
+bool node_graph::step_changed_nodes() {
+    if (!run_node_step(PASS_CHANGED_ONLY))
+        return false;
+    // Now that the sketch solves again, a scan can succeed too.
+    if (all_done_ && step_state_ == STEP_INCOMPLETE)
+        step_state_ = STEP_NONE;
+    return true;
+}
+
+void node_graph::set_changed_flags(bool changed) {
+    for_each_node(resolved_list, [changed](g_node &geometry) {
+        if (changed)
+            geometry.state_flags |= G_SCALE_DEPENDENT;
+        else
+            geometry.state_flags &= ~unsigned{G_SCALE_DEPENDENT};
+    });
+}
+
+} // namespace sketch_solver

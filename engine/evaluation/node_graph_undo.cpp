@@ -1,0 +1,47 @@
+#include "engine/evaluation/node_graph.h"
+
+#include "engine/graph/d_node.h"
+
+namespace sketch_solver {
+
+void node_graph::undo(undo_mode mode) {
+    if (mode == GRX_UNDO_TO_INITIAL)
+        undo_to_initial();
+    else if (state_ == STATE_EVALUATED || state_ == STATE_UNDONE)
+        undo_to_previous();
+    // not handled yet: regenerating dependent curves and splines
+}
+
+/// The first transform holds the whole motion since the plan was made, and outlives the plan.
+void node_graph::undo_to_initial() {
+    set_evaluation_mode(MODE_FIRST);
+    if (!has_solution())
+        reset_state();
+    for_each_geometry([](g_node &geometry) { geometry.invert_current_transform(); });
+    for (d_node *dimension : application_d_list.members<d_node>())
+        dimension->access->swap_help();
+    swap_statuses(REPORT_AGAINST_OLDER);
+    pending_report_ = REPORT_AGAINST_OLDER;
+
+    if (state_ == STATE_RE_EVALUATED) {
+        state_ = std::exchange(saved_state_, STATE_RE_EVALUATED);
+        lacks_first_stage_ = true;
+    } else if (has_solution()) {
+        saved_state_ = std::exchange(state_, STATE_RE_EVALUATED);
+    }
+}
+
+/// The second transform holds the way back from the motion before the last one.
+void node_graph::undo_to_previous() {
+    set_evaluation_mode(MODE_FIRST_ON_SECOND);
+    for_each_geometry([](g_node &geometry) { geometry.exchange_transforms(); });
+    for (d_node *dimension : application_d_list.members<d_node>())
+        dimension->access->swap_help_saved();
+    swap_statuses(REPORT_AGAINST_SAVED);
+    pending_report_ = REPORT_AGAINST_SAVED;
+
+    lacks_first_stage_ = true;
+    state_ = state_ == STATE_UNDONE ? STATE_EVALUATED : STATE_UNDONE;
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,158 @@
+#include "engine/evaluation/trial_dimensions.h"
+
+#include "engine/autodim/dimension_item.h"
+#include "engine/evaluation/node_graph.h"
+#include "engine/graph/d_node.h"
+#include "engine/placement/dimension_kinds.h"
+#include "engine/placement/dimension_measures.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace sketch_solver {
+namespace {
+
+/// One quantity in the solution, and in the solution from a disturbed start.
+struct trial_measure {
+    double before;
+    double after;
+
+    double change() const { return std::abs(after - before); }
+};
+
+struct trial_tolerances {
+    double linear;
+    double angular;
+};
+
+template <class Measure>
+trial_measure measure_in_both(Measure measure) {
+    const evaluation_mode_scope present(MODE_UNMOVED);
+    const double before = measure();
+    set_evaluation_mode(MODE_THIRD_AGAINST_FIRST);
+    return {before, measure()};
+}
+
+trial_measure distance_between(const g_node &first, const g_node &second) {
+    return measure_in_both([&] { return measure_dimension(*first.shape, *second.shape, GRX_DISTANCE); });
+}
+
+/// Geometry that was placed exactly both times differs by rounding alone where it is determined.
+trial_tolerances tolerances_for(std::initializer_list<const g_node *> geometries) {
+    const bool exact = std::ranges::all_of(geometries, [](const g_node *geometry) {
+        return !geometry || std::ranges::min(geometry->mode_words) == LEVEL_EXACT;
+    });
+    if (!exact)
+        return {linear_resolution(), angular_resolution()};
+    const double angular = std::min(1000.0 * epsilon, angular_resolution());
+    return {std::max(10.0 * zero_tolerance(), angular), angular};
+}
+
+check_result possible_if(bool is_free) { return is_free ? GRX_CHECK_POSSIBLE : GRX_CHECK_NOT_POSSIBLE; }
+
+bool stay_equal(const trial_measure &first, const trial_measure &second, double tolerance) {
+    return std::abs(first.before - second.before) <= tolerance &&
+           std::abs(first.after - second.after) <= tolerance;
+}
+
+check_result test_equality(const trial_measure &first, const trial_measure &second, double tolerance) {
+    return possible_if(!stay_equal(first, second, tolerance) &&
+                       std::max(first.change(), second.change()) > tolerance);
+}
+
+check_result test_symmetry(const g_node &first, const g_node &second, const g_node &axis, double tolerance) {
+    const trial_measure first_to_axis = distance_between(first, axis),
+                        second_to_axis = distance_between(second, axis);
+    const double change =
+        std::max({distance_between(first, second).change(), first_to_axis.change(), second_to_axis.change()});
+    return possible_if(!stay_equal(first_to_axis, second_to_axis, tolerance) && change > tolerance);
+}
+
+/// A dimension that exists for the time of a test, unknown to the plan and to the application.
+class trial_dimension {
+public:
+    trial_dimension(node_graph &partition, const trial_request &request, g_node &first, g_node &second) {
+        const evaluation_mode_scope present(MODE_UNMOVED);
+        const scoped_value<partition_census> uncounted(partition.context(), partition.context());
+        std::unique_ptr<dimension_item> record;
+        if (!request.application) {
+            record = std::make_unique<dimension_item>(request.item ? request.item->direction()
+                                                                   : measuring_direction());
+            record->type = request.type;
+        }
+        dimension_ = new d_node(std::move(record), first, second, &partition.internal_d_list, request.type,
+                                request.application);
+        dimension_->access->init_flags();
+        dimension_->access->refresh(true);
+        dimension_->prepare();
+        dimension_->disable_ends();
+    }
+    trial_dimension(const trial_dimension &) = delete;
+    trial_dimension &operator=(const trial_dimension &) = delete;
+
+    ~trial_dimension() { dimension_->remove(); }
+
+    /// NaN when it cannot be measured.
+    double measure() const { return dimension_->measure(false).value_or(std::nan("")); }
+
+private:
+    d_node *dimension_;
+};
+
+check_result test_pair(node_graph &partition, const trial_request &request, g_node &first, g_node &second,
+                       const trial_tolerances &tolerances) {
+    const trial_dimension trial(partition, request, first, second);
+    const double change = measure_in_both([&trial] { return trial.measure(); }).change();
+    if (std::isnan(change))
+        return GRX_CHECK_UNKNOWN;
+    if (measure_type(request.type) != GRX_ANGLE)
+        return possible_if(change > tolerances.linear);
+    return possible_if(change > tolerances.angular &&
+                       std::abs(change - 2.0 * std::numbers::pi) > tolerances.angular);
+}
+
+} // namespace
+
+check_result trial_d_node(node_graph &partition, const trial_request &request, g_node &first, g_node &second,
+                          g_node *third, g_node *fourth) {
+    if (!first.is_settled() || !second.is_settled())
+        return GRX_CHECK_NOT_EVALUATED;
+    // The plan of a drag holds the dragged geometry, which would make it look determined.
+    if (partition.is_dragging())
+        return GRX_CHECK_UNKNOWN;
+    partition.perturb_solve();
+
+    const trial_tolerances tolerances = tolerances_for({&first, &second, third, fourth});
+    switch (request.type) {
+    case GRX_SYMMETRIC:
+        return test_symmetry(first, second, *third, tolerances.linear);
+    case GRX_MIDPOINT:
+        return test_equality(distance_between(first, *third), distance_between(second, *third),
+                             tolerances.linear);
+    case GRX_EQUAL_DISTANCE:
+        return test_equality(distance_between(first, second), distance_between(*third, *fourth),
+                             tolerances.linear);
+    default:
+        return test_pair(partition, request, first, second, tolerances);
+    }
+}
+
+check_result check_radius(node_graph &partition, const trial_request &request, g_node &geometry) {
+    if (partition.state() != STATE_EVALUATED)
+        return GRX_CHECK_NOT_EVALUATED;
+    if (geometry.status == WELL_DEF || geometry.is_plainly_fixed())
+        return GRX_CHECK_NOT_POSSIBLE;
+    if (geometry.status != UNDER_DEF)
+        return GRX_CHECK_NOT_EVALUATED;
+    if (!dimension_kinds_allowed(request.type, *geometry.shape, nullptr) ||
+        !radius_value_of(request.type, *geometry.shape) || partition.is_dragging())
+        return GRX_CHECK_UNKNOWN;
+    partition.perturb_solve();
+
+    const trial_measure radius =
+        measure_in_both([&] { return *radius_value_of(request.type, *geometry.shape); });
+    return possible_if(radius.change() > tolerances_for({&geometry}).linear);
+}
+
+} // namespace sketch_solver
