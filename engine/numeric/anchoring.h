@@ -1,0 +1,27 @@
+#pragma once
+
+// Takes away the freedoms of a cluster that no constraint can settle. All of these need its records prepared.
+
+#include <array>
+#include <optional>
+
+namespace sketch_solver {
+
+class numeric_cluster;
+
+/// When the cluster refers to nothing known, holds the first position and the first direction among its
+/// members. A local cluster is left free.
+void anchor_rigid_motion(numeric_cluster &cluster);
+
+/// When nothing gives the cluster a size, holds a radius. False when it needs that and has none: a gauge row
+/// must then keep it from shrinking.
+bool anchor_scale(numeric_cluster &cluster);
+
+/// For the gauge row: a free position column of each of the first two members that have one.
+std::optional<std::array<int, 2>> find_gauge_columns(const numeric_cluster &cluster);
+
+/// Holds the radii and the direction of the cluster's only member as far as its constraints are too few to
+/// determine them; answers whether the solve is restricted by that.
+bool fix_lone_curve(numeric_cluster &cluster);
+
+} // namespace sketch_solver

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "engine/numeric/active_set.h"
+#include "engine/numeric/numeric_cluster.h"
+
+#include <optional>
+
+namespace sketch_solver {
+
+class cluster_stepper;
+
+struct newton_options {
+    /// Dependent rows are marked over-defined instead of just failing.
+    bool allow_partial = false;
+    /// No other set of equations will be tried, so a singular system is worth least-squares steps.
+    bool last_stage = true;
+};
+
+/// The damped Newton iteration on one set of equations. Where these leave freedoms it takes the shortest
+/// steps, so that the solution stays near the start.
+class newton_driver {
+public:
+    newton_driver(cluster_stepper &cluster_steps, newton_options settings);
+
+    /// Runs once. Leaves the members where the iteration ended: the caller commits or abandons that.
+    iteration_result run();
+
+private:
+    /// What a part of the iteration answers: a result when it is over, nothing to go on.
+    using verdict = std::optional<iteration_result>;
+
+    verdict check_start();
+    verdict iterate_once();
+    verdict settle_oscillation();
+    verdict recover_from_singular_system();
+    verdict take_step();
+    iteration_result give_up_over_defined();
+    iteration_result final_test();
+
+    cluster_stepper &stepper;
+    numeric_cluster &cluster;
+    active_set inequalities;
+    newton_options options;
+
+    double merit = 0.0;
+    int iteration = 0;
+    int least_squares_tries = 0;
+    bool last_step_was_least_squares = false;
+    bool perturbed = false;
+    bool fallback_used = false;
+};
+
+} // namespace sketch_solver

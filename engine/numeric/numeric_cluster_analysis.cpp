@@ -1,0 +1,197 @@
+#include "engine/evaluation/abort_check.h"
+#include "engine/graph/d_node.h"
+#include "engine/graph/visit_mark.h"
+#include "engine/nodes/g_node.h"
+#include "engine/numeric/cluster_builder.h"
+#include "engine/numeric/cluster_stepper.h"
+#include "engine/numeric/numeric_cluster.h"
+#include "engine/numeric/over_definition.h"
+#include "engine/numeric/redundancy_analysis.h"
+#include "engine/numeric/rigid_motion_slack.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+namespace sketch_solver {
+namespace {
+
+/// Whether the cluster is nothing for the numeric solver, whatever its equations would say.
+// not handled yet: the tests on sets, dependent curves and inequalities; the build refuses all of those
+bool reject(const numeric_cluster &cluster) {
+    const auto is_unresolvable = [](const member_record &record) {
+        return record.node->status == NOT_RESOLVABLE;
+    };
+    const auto is_contradictory = [](const constraint_record &record) {
+        return record.connection->is_d_node() && record.connection->state == NOT_RESOLVABLE;
+    };
+    return cluster.members.empty() || std::ranges::any_of(cluster.members, is_unresolvable) ||
+           std::ranges::any_of(cluster.constraints, is_contradictory);
+}
+
+bool only_angular(const numeric_cluster &cluster) {
+    return std::ranges::all_of(cluster.constraints, [](const constraint_record &record) {
+        const d_node *dimension = record.connection->as_d_node();
+        return dimension && (dimension->is_angular_type() || dimension->is_identity_link());
+    });
+}
+
+/// Whether the directions at the first computed constraint are tied in a ring.
+bool computed_cycle(const numeric_cluster &cluster) {
+    const auto computed = std::ranges::find_if(cluster.constraints, [](const constraint_record &record) {
+        return record.connection->computes_value();
+    });
+    if (computed == cluster.constraints.end())
+        return false;
+
+    visited_set<g_node> entered;
+    ptr_stack<link_end> arrivals;
+    arrivals.push(computed->connection->first_end);
+    while (const link_end *arrival = arrivals.pop()) {
+        if (!entered.insert(arrival->owner_node()))
+            return true;
+        for (const link_end *end : arrival->owner_node()->links.enabled())
+            if (end != arrival && end->dimension()->has_aspect(ASPECT_DIRECTION))
+                arrivals.push(end->partner_end());
+    }
+    return false;
+}
+
+/// Judges the equations of a cluster by their number and their rank.
+class system_analysis {
+public:
+    system_analysis(numeric_cluster &built_cluster, bool partial_allowed, bool overdefined_wanted)
+        : cluster(built_cluster), stepper(cluster), allow_partial(partial_allowed),
+          analyse_overdefined(overdefined_wanted) {}
+
+    analysis_result run() {
+        if (cluster.unknowns == 0)
+            return analysis_result::refused;
+        if (cluster.rows == 0)
+            return only_angular(cluster) ? analysis_result::refused : analysis_result::accepted;
+        if (is_refused_by_counting())
+            return analysis_result::refused;
+
+        // A drawing is full of special positions; the rank that matters is the one next to them.
+        stepper.perturb(1.0);
+        const rank_result found = stepper.rank_test(nullptr, {.loose = cluster.near_circular_ellipse});
+        if (found.rank + found.extra != cluster.rows)
+            return judge_dependent_rows();
+        if (floats_without_slack())
+            return analysis_result::refused;
+        ratio = found.ratio;
+        return analysis_result::accepted;
+    }
+
+    double ratio = 0.0;
+
+private:
+    bool floats_without_slack() const {
+        return cluster.fixed_code_count == 0 && cluster.has_real_geometry &&
+               lacks_rigid_motion_slack(cluster);
+    }
+
+    bool is_refused_by_counting() const {
+        const bool has_surplus_rows = cluster.rows > cluster.unknowns;
+        if (has_surplus_rows && !allow_partial)
+            return true;
+        if (analyse_overdefined)
+            return false;
+        if (!cluster.requires_numeric() && (has_surplus_rows || floats_without_slack()))
+            return true;
+        return cluster.pass == cluster_pass::quick && computed_cycle(cluster);
+    }
+
+    analysis_result judge_dependent_rows() {
+        switch (redundancy_analysis(stepper).classify()) {
+        case redundancy_verdict::conflicting:
+            return allow_partial && analyse_overdefined && keep_partial() ? analysis_result::partial
+                                                                          : analysis_result::refused;
+        case redundancy_verdict::consistent:
+            ratio = stepper.rank_test().ratio;
+            return analysis_result::accepted;
+        case redundancy_verdict::consistent_without_ratio:
+            return analysis_result::accepted;
+        case redundancy_verdict::refused:
+            break;
+        }
+        return analysis_result::refused;
+    }
+
+    /// Finds the rows that are to blame, and answers whether any of the cluster is not.
+    bool keep_partial() {
+        std::vector<bool> &row_flags = cluster.row_flags;
+        stepper.rank_test(&row_flags);
+        const auto independent = std::count(row_flags.begin(), row_flags.begin() + cluster.rows, true);
+        if (independent == 0 || independent == cluster.rows)
+            return false;
+
+        // A row's share in a dependency can vanish by chance at one place, but hardly at two.
+        std::vector<bool> nearby_flags;
+        stepper.perturb(0.1);
+        stepper.rank_test(&nearby_flags);
+
+        // The statuses serve as scratch marks here. The flags remain, for the group node to mark from.
+        cluster.set_status(NOT_CHANGED);
+        mark_dependent_rows(cluster, row_flags);
+        mark_dependent_rows(cluster, nearby_flags);
+        spread_over_defined(cluster);
+        flag_rows_of_over_defined_constraints();
+        const bool has_sound_part = is_anything_unchanged();
+        cluster.set_status(UNRESOLVED);
+        return has_sound_part;
+    }
+
+    void flag_rows_of_over_defined_constraints() {
+        for (const constraint_record &record : cluster.constraints) {
+            const equation *rows =
+                (record.alias != 0 ? cluster.constraints[record.alias - 1] : record).equation;
+            if (record.connection->state == OVER_DEF && rows && rows->has_rows() && rows->row_count > 0)
+                cluster.row_flags[rows->first_row] = false;
+        }
+    }
+
+    bool is_anything_unchanged() const {
+        return std::ranges::any_of(
+                   cluster.members,
+                   [](const member_record &record) { return record.node->status == NOT_CHANGED; }) ||
+               std::ranges::any_of(cluster.constraints, [](const constraint_record &record) {
+                   return record.connection->state == NOT_CHANGED;
+               });
+    }
+
+    numeric_cluster &cluster;
+    cluster_stepper stepper;
+    const bool allow_partial;
+    const bool analyse_overdefined;
+};
+
+} // namespace
+
+analysis_result numeric_cluster::solve(double *ratio, bool allow_partial, bool analyse_unsolved,
+                                       bool analyse_overdefined) {
+    gather();
+    filter_members();
+    if (reject(*this) || check_abort())
+        return analysis_result::refused;
+    analysing = true;
+    set_scale();
+    order_members();
+
+    analysis_result result = analysis_result::refused;
+    if ((analyse_unsolved || requires_numeric()) &&
+        cluster_builder(*this).build_equations(analyse_overdefined)) {
+        system_analysis analysis(*this, allow_partial, analyse_overdefined);
+        result = analysis.run();
+        if (ratio && result == analysis_result::accepted)
+            *ratio = analysis.ratio;
+    }
+
+    // The equations stay: a partial cluster marks its constraints through them at every evaluation.
+    for (const member_record &record : members)
+        record.node->reset_current_transform(false);
+    release_records();
+    return result;
+}
+
+} // namespace sketch_solver
