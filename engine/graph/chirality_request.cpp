@@ -1,0 +1,179 @@
+#include "engine/graph/chirality_request.h"
+
+#include "engine/evaluation/node_graph.h"
+#include "engine/graph/value_linked_d_nodes.h"
+#include "engine/nodes/value_node.h"
+#include "engine/placement/placement_request.h"
+
+#include <algorithm>
+#include <initializer_list>
+
+namespace sketch_solver {
+
+namespace {
+
+/// The connections that place a circle whose radius is free.
+constexpr int links_of_free_circle = 3;
+
+bool is_one_of(node_status state, std::initializer_list<node_status> states) {
+    return std::ranges::find(states, state) != states.end();
+}
+
+/// While an evaluation is being prepared, the state that the last one left.
+node_status last_state(const d_node &dimension) {
+    return dimension.state == UNRESOLVED ? dimension.older_state : dimension.state;
+}
+
+/// No geometry is placed from a connection in such a state.
+bool places_nothing(node_status state) {
+    return is_one_of(state,
+                     {NON_ALGEBRAIC, UNRESOLVED, NOT_RESOLVABLE, BETWEEN_FIXED, BETWEEN_SET_MEMBERS, PRUNED});
+}
+
+bool has_own_length(const d_node &dimension) {
+    return dimension.is_dimension_like() && !dimension.is_angular_type() && !dimension.value_end;
+}
+
+void negate_value(d_node &dimension) { dimension.access->chirality_bits ^= CHIRALITY_NEGATED_VALUE; }
+
+void flip_branch(d_node &dimension) {
+    const bool between_lines =
+        dimension.first_end_node()->is_line() && dimension.second_end_node()->is_line();
+    if (dimension.chirality() == 0 || between_lines)
+        negate_value(dimension);
+    else
+        dimension.flip_chirality_at(nullptr);
+}
+
+/// The orientation of a circle that three connections place depends on their chiralities.
+void refresh_side(const d_node &dimension) {
+    const link_end *end = dimension.first_end->is_enabled() ? dimension.first_end : dimension.second_end();
+    if (end->is_disabled())
+        return;
+
+    g_node *placed = end->owner_node();
+    const group_kind group = placed->group_query();
+    if (group == GROUP_SOLVED_CLUSTER)
+        return;
+    if ((group == GROUP_PLACEMENT || group == GROUP_BUNDLE) && placed->group &&
+        placed->group->freedoms == links_of_free_circle)
+        placed = placed->group;
+    else if (!placed->is_circle_kind() || placed->links.active() < links_of_free_circle)
+        return;
+
+    if (const int orientation = placed->record_local_sides(nullptr); orientation != NOT_RECORDABLE)
+        placed->orientation = orientation;
+}
+
+void flip_and_refresh(d_node &dimension) {
+    flip_branch(dimension);
+    refresh_side(dimension);
+}
+
+/// A distance with a value of its own between the two ends of a shared one; null when there is none.
+d_node *find_companion(const d_node &shared) {
+    ptr_stack<link_end> distances;
+    shared.first_end_node()->collect_active_links_of_type(GRX_DISTANCE, distances);
+    for (const link_end *end : distances.top_down()) {
+        d_node *distance = end->dimension();
+        if (end->far_node()->same_set(*shared.second_end_node()) && has_own_length(*distance) &&
+            !distance->value_node_link())
+            return distance;
+    }
+    return nullptr;
+}
+
+/// The connection on whose geometry the value of `shared` is measured; null when there is none.
+const d_node *value_giver(const d_node &shared) {
+    const link_end *link = shared.value_node()->single_free_link();
+    return link ? link->dimension() : nullptr;
+}
+
+bool has_chirality(const d_node &dimension, const g_node *first, const g_node *second) {
+    if (second)
+        return dimension.type == GRX_EQUAL_DISTANCE &&
+               static_cast<const equal_distance_d_node &>(dimension).has_pair(first, second);
+    const bool is_length = dimension.type == GRX_DISTANCE || dimension.type == GRX_DISPLACEMENT;
+    if (!first)
+        return is_length;
+    return first->is_circle_kind() &&
+           (is_length || dimension.type == GRX_COINCIDENT || dimension.type == GRX_TANGENT);
+}
+
+} // namespace
+
+chirality_request::chirality_request(d_node &changed, g_node *end, node_list &requests)
+    : node(&requests), dimension(changed), geometry_(end) {}
+
+bool chirality_request::can_apply() const {
+    if (geometry_)
+        return dimension.is_failed_circle_link(*geometry_);
+    const node_status state = last_state(dimension);
+    return !places_nothing(state) && state != REDUNDANT && has_own_length(dimension);
+}
+
+void chirality_request::apply() {
+    if (!can_apply())
+        return;
+    if (geometry_ && geometry_->is_circle_kind())
+        dimension.flip_chirality_at(geometry_);
+    else
+        flip_branch(dimension);
+    if (dimension.distance_direction().is_directed() && dimension.chirality() != 0)
+        negate_value(dimension);
+    refresh_side(dimension);
+}
+
+equal_distance_chirality_request::equal_distance_chirality_request(equal_distance_d_node &equality,
+                                                                   g_node *first, g_node *second,
+                                                                   node_list &requests)
+    : chirality_request(equality, nullptr, requests), first_(first), second_(second) {}
+
+d_node *equal_distance_chirality_request::shared_distance() const {
+    const auto is_unsolved = [](node_status state) {
+        return places_nothing(state) || is_one_of(state, {WELL_DEF, UNDER_DEF, UNKNOWN});
+    };
+    if (is_unsolved(last_state(dimension)) || !dimension.value_node())
+        return nullptr;
+    d_node *shared = dimension.value_node()->link_between(first_, second_);
+    return shared && !is_unsolved(shared->state) && shared->state != REDUNDANT ? shared : nullptr;
+}
+
+bool equal_distance_chirality_request::can_apply() const {
+    // The pair that gives the value can turn over only through a distance that places it.
+    const d_node *shared = shared_distance();
+    return shared && (value_giver(*shared) != shared || find_companion(*shared));
+}
+
+void equal_distance_chirality_request::apply() {
+    if (!can_apply())
+        return;
+    d_node &shared = *shared_distance();
+    d_node *companion = find_companion(shared);
+    if (companion)
+        flip_and_refresh(*companion);
+
+    if (!companion || value_giver(shared)) {
+        flip_and_refresh(shared);
+        return;
+    }
+    // The companion has turned the sign of the value, which the other pairs must not follow.
+    for (const link_end *link : shared.value_node()->value_links.all())
+        if (link->dimension() != &shared)
+            flip_and_refresh(*link->dimension());
+}
+
+chirality_result node_graph::change_chirality(d_node &dimension, g_node *first, g_node *second) {
+    if (!has_chirality(dimension, first, second))
+        return GRX_CHIRALITY_NO_CHANGE;
+
+    const chirality_request *request =
+        second ? new equal_distance_chirality_request(static_cast<equal_distance_d_node &>(dimension), first,
+                                                      second, chirality_requests)
+               : new chirality_request(dimension, first, chirality_requests);
+    if (state() == STATE_NOT_EVALUATED)
+        return GRX_CHIRALITY_UNKNOWN;
+    return request->can_apply() ? GRX_CHIRALITY_CHANGE : GRX_CHIRALITY_NO_CHANGE;
+}
+
+} // namespace sketch_solver

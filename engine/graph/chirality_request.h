@@ -1,0 +1,47 @@
+#pragma once
+
+#include "engine/graph/node.h"
+
+namespace sketch_solver {
+
+class d_node;
+class equal_distance_d_node;
+class g_node;
+
+/// The application's wish that a dimension take its other solution. It waits on a list of the partition,
+/// which owns it and must drop it before the dimension is erased, until the next evaluation applies it.
+class chirality_request : public node {
+public:
+    /// `end`, when it is a circle, asks for the other side of that circle; it may be null.
+    chirality_request(d_node &changed, g_node *end, node_list &requests);
+
+    /// Whether the last solve left the dimension with another solution to take.
+    virtual bool can_apply() const;
+    virtual void apply();
+
+    d_node &changed_dimension() const { return dimension; }
+
+protected:
+    d_node &dimension;
+
+private:
+    g_node *geometry_;
+};
+
+/// For an EQUAL_DISTANCE, whose chirality lies in the shared distance of one of its pairs.
+class equal_distance_chirality_request final : public chirality_request {
+public:
+    equal_distance_chirality_request(equal_distance_d_node &equality, g_node *first, g_node *second,
+                                     node_list &requests);
+
+    bool can_apply() const override;
+    void apply() override;
+
+private:
+    d_node *shared_distance() const;
+
+    g_node *first_;
+    g_node *second_;
+};
+
+} // namespace sketch_solver

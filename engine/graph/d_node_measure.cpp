@@ -1,0 +1,170 @@
+// Measuring a dimension on the present geometry, and the check that stands between a solve and its report.
+//
+// Every test here has the form "error < tolerance", so that a NaN fails it.
+
+#include "engine/evaluation/resolution_context.h"
+#include "engine/graph/angles.h"
+#include "engine/graph/d_node.h"
+#include "engine/interface/warning_stream.h"
+#include "engine/nodes/g_node.h"
+#include "engine/nodes/value_node.h"
+#include "engine/placement/dimension_measures.h"
+#include "engine/placement/directed_distance.h"
+#include "engine/placement/geometry_tests.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace sketch_solver {
+
+namespace {
+
+bool is_negated(const d_node &dimension) {
+    return (dimension.access->chirality_bits & CHIRALITY_NEGATED_VALUE) != 0;
+}
+
+/// The gap between two offsets of one curve.
+double offset_gap(const d_node &dimension, bool with_sign) {
+    const double difference = dimension.second_end_node()->shape->offset_distance() -
+                              dimension.first_end_node()->shape->offset_distance();
+    const double gap = with_sign ? difference : std::abs(difference);
+    return is_negated(dimension) ? -gap : gap;
+}
+
+/// Negative when the ends lie against the recorded side.
+std::optional<double> signed_distance(const d_node &dimension, std::optional<double> required) {
+    const solve_geometry &first = *dimension.first_end_node()->shape;
+    const solve_geometry &second = *dimension.second_end_node()->shape;
+    if (const measuring_direction direction = dimension.distance_direction(); direction.is_directed())
+        return distance_along_direction(first, second, *dimension.access, direction.unit());
+    return measure_with_help(first, second, *dimension.access, dimension.chirality(), required);
+}
+
+bool involves_finite_geometry(const d_node &dimension) {
+    const auto is_finite = [](const g_node *geometry) {
+        return !geometry || geometry->is_auxiliary_node() || geometry->shape->is_finite();
+    };
+    const g_node *involved[] = {dimension.first_end_node(), dimension.second_end_node(),
+                                dimension.third_geometry(), dimension.pair_2_first(),
+                                dimension.pair_2_second()};
+    return std::ranges::all_of(involved, is_finite);
+}
+
+bool symmetric_spoke_holds(const d_node &spoke) {
+    const solve_geometry &first = *spoke.hub_first_geometry()->shape;
+    const solve_geometry &second = *spoke.hub_second_geometry()->shape;
+    const solve_geometry &axis = *spoke.hub_third_geometry()->shape;
+    return (!spoke.needs_position_test() || positions_symmetric(first, second, axis)) &&
+           (!spoke.needs_direction_test() || directions_symmetric(first, second, axis));
+}
+
+} // namespace
+
+std::optional<double> d_node::current_value() const {
+    if (has_flag(D_OFFSET_FAMILY))
+        return offset_gap(*this, false);
+    if (measure_type() == GRX_ANGLE)
+        return direction_angle(*first_end_node()->shape, *second_end_node()->shape);
+    return signed_distance(*this, std::nullopt);
+}
+
+std::optional<double> d_node::measure(bool near_required) const {
+    return measure_near(near_required ? std::optional(value()) : std::nullopt);
+}
+
+std::optional<double> d_node::measure_near(std::optional<double> required) const {
+    if (has_flag(D_OFFSET_FAMILY))
+        return offset_gap(*this, required.has_value());
+
+    const solve_geometry &first = *first_end_node()->shape;
+    const solve_geometry &second = *second_end_node()->shape;
+    switch (type) {
+    case GRX_DISTANCE: {
+        const std::optional<double> distance = signed_distance(*this, required);
+        return distance && is_negated(*this) ? std::abs(*distance) : distance;
+    }
+    case GRX_COINCIDENT:
+        if (!is_identity_link())
+            return signed_distance(*this, required);
+        [[fallthrough]];
+    case GRX_IDENTICAL:
+        return are_identical(first, second) ? 0.0 : 2.0 * linear_resolution();
+    case GRX_TANGENT:
+        return signed_distance(*this, required);
+    case GRX_ANGLE:
+        return measure_separation(GRX_ANGLE, first, second);
+    case GRX_CONCENTRIC:
+        return (second.position() - first.position()).length();
+    case GRX_PARALLEL:
+        return std::abs(cross(first.direction(), second.direction()));
+    case GRX_PERPENDICULAR:
+        return std::abs(dot(first.direction(), second.direction()));
+    case GRX_EQUAL_RADIUS:
+        return std::abs(first.circle_radius() - second.circle_radius());
+    case GRX_EQUAL_MAJOR_RADIUS:
+        return std::abs(first.ellipse_major_radius() - second.ellipse_major_radius());
+    case GRX_EQUAL_MINOR_RADIUS:
+        return std::abs(first.ellipse_minor_radius() - second.ellipse_minor_radius());
+    default:
+        // not handled yet: NORMAL
+        return std::nullopt;
+    }
+}
+
+double d_node::value_to_check(check_stage stage) const {
+    if (!value_node_link())
+        return value();
+    if (const std::optional<double> shared = value_node()->solved_value())
+        return *shared;
+    return stage == CHECK_IN_CLUSTER ? 0.0 : value();
+}
+
+bool d_node::has_required_measure(check_stage stage) const {
+    double required = value_to_check(stage);
+    const std::optional<double> measured = measure_near(required);
+    if (!measured)
+        return false;
+    if (measure_type() == GRX_ANGLE)
+        return std::abs(std::remainder(*measured - required, full_turn)) < angular_resolution();
+    if (first_end_node()->is_point() && second_end_node()->is_point())
+        required = std::abs(required);
+    return std::abs(*measured - required) < linear_resolution();
+}
+
+bool d_node::holds(check_stage stage) const {
+    const solve_geometry &first = *first_end_node()->shape;
+    const solve_geometry &second = *second_end_node()->shape;
+    switch (type) {
+    case GRX_DEPENDENCE:
+        return true;
+    case GRX_SYMMETRIC:
+        return are_symmetric(first, second, *third_geometry()->shape);
+    case GRX_SYMMETRIC_SPOKE:
+    case GRX_SYMMETRY_AXIS_SPOKE:
+        return symmetric_spoke_holds(*this);
+    case GRX_MIDPOINT:
+        return equidistant_from(first, second, *third_geometry()->shape);
+    case GRX_MIDPOINT_END_SPOKE:
+    case GRX_MIDPOINT_SPOKE:
+        return equidistant_from(*hub_first_geometry()->shape, *hub_second_geometry()->shape,
+                                *hub_third_geometry()->shape);
+    case GRX_EQUAL_DISTANCE:
+        return equal_pair_distances(first, second, *pair_2_first()->shape, *pair_2_second()->shape);
+    case GRX_DISPLACEMENT:
+        return (second.position() - first.position() - target_vector(false)).length() < linear_resolution();
+    default:
+        // not handled yet: patterns, equal parameters and spline conditions; they have no measure, and so
+        // fail
+        return has_required_measure(stage);
+    }
+}
+
+bool d_node::check_satisfied(check_stage stage, check_level level) const {
+    if (always_satisfied() || (involves_finite_geometry(*this) && holds(stage)))
+        return true;
+    if (level == CHECK_AND_WARN)
+        warning_stream() << "*** WARNING - Internal d_node not satisfied ***\n";
+    return false;
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,113 @@
+#include "engine/graph/midpoint_d_node.h"
+
+#include "engine/autodim/dimension_item.h"
+#include "engine/evaluation/node_graph.h"
+#include "engine/nodes/hub_node.h"
+#include "engine/nodes/point_line_circle_shapes.h"
+#include "engine/placement/closest_points.h"
+#include "engine/placement/geometry_tests.h"
+
+#include <utility>
+
+namespace sketch_solver {
+
+namespace {
+
+/// The end of a COINCIDENT, enabled or not, that holds `middle` on a line perpendicular to `chord`.
+link_end *find_perpendicular_through(const g_node &middle, const g_node &chord) {
+    for (link_end *end : middle.links.all())
+        if (end->dimension()->type == GRX_COINCIDENT && end->far_node()->is_line() &&
+            end->far_node()->opposite_direction_label(chord))
+            return end;
+    return nullptr;
+}
+
+/// A new line through the middle, across the way from one end to the other.
+g_node &make_bisector(const g_node &first, const g_node &second, const g_node &middle, node_graph &graph) {
+    const vector2 place = middle.shape->position();
+    const auto foot_on = [place](const g_node &end) {
+        return closest_point(place, *end.shape).value_or(place);
+    };
+    const vector2 heading = unit_vector(foot_on(first) - foot_on(second)).perpendicular();
+
+    g_node &line = *new g_node(std::make_unique<solve_line>(place, heading), graph.unknown_list);
+    line.reset_solution();
+    line.rigid_label = graph.new_rigid_label();
+    line.direction_label = graph.new_class_label();
+    return line;
+}
+
+} // namespace
+
+midpoint_d_node::midpoint_d_node(std::unique_ptr<dimension_item> record, g_node &first, g_node &second,
+                                 g_node &middle, node_list *owner, void *application)
+    : three_geometry_d_node(std::move(record), first, second, middle, owner, GRX_MIDPOINT, application) {}
+
+void midpoint_d_node::make_hub(node_list &geometries, node_list &spokes) {
+    hub = new midpoint_hub_node(*this, geometries);
+    hand_over_to<midpoint_spoke_d_node>(*hub, GRX_MIDPOINT_END_SPOKE, GRX_MIDPOINT_SPOKE, spokes);
+}
+
+g_node &midpoint_d_node::bisector_line(node_graph &graph) {
+    g_node &first = *first_end_node();
+    g_node &second = *second_end_node();
+    g_node &middle = *third_geometry();
+
+    const std::optional<common_line> common = first.common_coincident_line(second);
+    g_node *chord = common ? common->line : nullptr;
+    if (link_end *existing = chord ? find_perpendicular_through(middle, *chord) : nullptr) {
+        if (existing->is_disabled())
+            existing->dimension()->reactivate();
+        return *existing->far_node();
+    }
+
+    g_node &line = make_bisector(first, second, middle, graph);
+    line.add_internal_constraint(GRX_COINCIDENT, middle, graph.internal_d_list);
+    if (!chord)
+        return line;
+    // Fixed ends need not really lie on the fixed line that they are said to lie on.
+    const bool all_fixed = first.is_plainly_fixed() && second.is_plainly_fixed() && chord->is_plainly_fixed();
+    if (!all_fixed || are_perpendicular(*line.shape, *chord->shape))
+        chord->add_internal_constraint(GRX_PERPENDICULAR, line, graph.internal_d_list);
+    return line;
+}
+
+void midpoint_d_node::convert_to_symmetric() {
+    if (!hub)
+        return;
+    node_graph &graph = *owner_node();
+    g_node &axis = bisector_line(graph);
+    replacement_ =
+        first_end_node()->add_internal_d(*second_end_node(), GRX_SYMMETRIC, graph.internal_d_list, &axis);
+    hub->release_hub();
+    hub = nullptr;
+}
+
+void midpoint_d_node::restore_ends() {
+    hub = nullptr;
+    replacement_ = nullptr;
+    d_node::restore_ends();
+}
+
+d_status_code midpoint_d_node::merge_d_status(d_status_code status) {
+    connector::merge_d_status(status);
+    // Its own state says nothing about the middle, which is none of its ends.
+    if (hub)
+        connector::merge_d_status(d_status_of(hub->status));
+    if (replacement_)
+        connector::merge_d_status(replacement_->public_status);
+    return public_status;
+}
+
+bool set_up_midpoint_hubs(node_graph &graph) {
+    bool made_any = false;
+    for (d_node *dimension : graph.application_d_list.members<d_node>()) {
+        if (dimension->type != GRX_MIDPOINT || dimension->first_end->is_disabled())
+            continue;
+        static_cast<midpoint_d_node *>(dimension)->make_hub(graph.unknown_list, graph.internal_d_list);
+        made_any = true;
+    }
+    return made_any;
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,133 @@
+#include "engine/graph/searching_functors.h"
+
+#include "engine/nodes/g_node.h"
+
+namespace sketch_solver {
+
+namespace {
+
+/// It has been solved, or given up, outside the cluster that is being collected.
+bool is_dealt_with(node_status status) { return status == RESOLVED || status == NON_ALGEBRAIC; }
+
+} // namespace
+
+bool held_count_functor::visit_node(g_node &geometry) {
+    if (geometry.is_held()) {
+        ++count;
+        last = &geometry;
+    }
+    return true;
+}
+
+bool held_count_functor::cross_link(link_end &end) {
+    return end.is_enabled() && !end.dimension()->is_out_of_play();
+}
+
+bool aspect_link_collector::cross_link(link_end &end) {
+    if (!end.dimension()->is_fully_enabled())
+        return false;
+    if (end.dimension()->has_aspect(aspect_))
+        return true;
+    border_.push(&end);
+    return false;
+}
+
+// ---- Collecting a cluster ----
+
+bool cluster_collect_functor::visit_node(g_node &geometry) {
+    if (is_dealt_with(geometry.status))
+        return true;
+    if (geometry.is_held()) {
+        held_nodes.push(&geometry);
+        return false;
+    }
+    // not handled yet: variables
+    if (geometry.in_rigid_set())
+        return true;
+    if (!geometry.containing_set())
+        free_nodes.push(&geometry);
+    for (const link_end *end : geometry.radius_links.enabled())
+        connections.push(end->connection());
+    return true;
+}
+
+bool cluster_collect_functor::cross_link(link_end &end) {
+    d_node &connection = *end.dimension();
+    if (!connection.is_fully_enabled())
+        return false;
+    if (is_dealt_with(end.owner_node()->status))
+        return true;
+    if (connection.is_out_of_play())
+        return false;
+
+    // A connection that closes a cycle is offered from both of its ends; it is taken at its first.
+    const g_node &far = *end.far_node();
+    const bool offered_again = has_entered(far) && !far.is_held() && &end != connection.first_end;
+    if (!offered_again && enter(connection))
+        (connection.computes_value() ? computed_connections : connections).push(&connection);
+    return true;
+}
+
+bool cluster_collect_functor::visit_e_node(connector &equation) {
+    if (!is_dealt_with(equation.state))
+        connections.push(&equation);
+    return true;
+}
+
+bool cluster_collect_functor::enter_image_source(g_node &image) {
+    return thorough_ && !image.containing_set();
+}
+
+bool cluster_collect_functor::enter_owned_node(g_node &owned) { return thorough_ && !owned.containing_set(); }
+
+g_node *cluster_collect_functor::computed_target(link_end &end) {
+    const d_node &connection = *end.dimension();
+    const d_node *source = connection.ring_next();
+    if (!thorough_ || !source || connection.ends_in_one_set() || source->ends_in_one_set())
+        return nullptr;
+    return &end == connection.first_end ? source->first_end_node() : source->second_end_node();
+}
+
+bool cluster_collect_functor::enter_value_node(link_end &arrival) {
+    free_nodes.push(arrival.owner_node());
+    return true;
+}
+
+// ---- Searching a path ----
+
+bool target_search_functor::visit_node(g_node &geometry) {
+    found = found || &geometry == &target || (!exact_ && is_target(geometry));
+    return !found;
+}
+
+bool target_search_functor::cross_link(link_end &end) {
+    const connector &connection = *end.connection();
+    if (found || end.is_disabled() || connection.computes_value() || !link_allowed(end))
+        return false;
+    if (path_)
+        path_->push(&end);
+    if (connection.value_end)
+        crossed_value_link = true;
+    return true;
+}
+
+void target_search_functor::leave_node(g_node & /*geometry*/, link_end *incoming) {
+    if (path_ && incoming && !found)
+        path_->pop();
+}
+
+bool direction_path_search::link_allowed(const link_end &end) const {
+    return end.dimension()->is_angular_type();
+}
+
+bool direction_path_search::is_target(const g_node &geometry) const {
+    return geometry.same_direction_label(target) || geometry.opposite_direction_label(target);
+}
+
+bool position_path_search::link_allowed(const link_end &end) const {
+    return end.dimension()->has_aspect(ASPECT_POSITION);
+}
+
+bool position_path_search::is_target(const g_node &geometry) const { return geometry.same_set(target); }
+
+} // namespace sketch_solver

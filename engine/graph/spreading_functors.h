@@ -1,0 +1,221 @@
+#pragma once
+
+// The functors that change what they visit: statuses, transforms, numbers and groups.
+
+#include "engine/graph/d_node.h"
+#include "engine/graph/node_functor.h"
+#include "engine/graph/transform.h"
+#include "engine/placement/geometry_moves.h"
+#include "engine/placement/rigid_frame_collector.h"
+
+namespace sketch_solver {
+
+// ---- After a failure ----
+
+/// Base of the two walks over all that was solved together with a geometry that failed. They stop at fixed
+/// and frozen geometry.
+class solved_network_functor : public node_functor {
+public:
+    bool enter_image_source(g_node &image) final;
+    bool enter_owned_node(g_node &owned) final;
+    bool enter_set(g_node &) final { return true; }
+    bool enter_value_holder(link_end &) final { return true; }
+    bool cross_term_link(link_end &) final { return true; }
+    bool cross_value_node_link(link_end &) final { return true; }
+    g_node *computed_target(link_end &end) final;
+
+protected:
+    static bool passes_through(const g_node &geometry);
+
+    /// The connection was solved for: by one of its ends, through a shared value, or by a group.
+    static bool took_part(const link_end &end);
+};
+
+/// Makes geometry and connections NOT_CHANGED.
+class not_changed_functor final : public solved_network_functor {
+public:
+    /// With `moved`, the geometry keeps its transform for the diagnosis and is entered there, for a
+    /// `mask_clear_functor` to put back. `cross_disabled` also crosses retired connections.
+    not_changed_functor(bool clear_undefined_word, bool cross_disabled, visited_set<g_node> *moved)
+        : clear_undefined_word_(clear_undefined_word), cross_disabled_(cross_disabled), moved_(moved) {}
+
+    bool visit_node(g_node &geometry) override;
+    bool cross_link(link_end &end) override;
+    bool visit_e_node(connector &equation) override;
+    bool enter_group(g_node &member) override;
+    bool enter_value_node(link_end &arrival) override;
+
+private:
+    void mark_not_changed(g_node &geometry);
+
+    bool clear_undefined_word_;
+    bool cross_disabled_;
+    visited_set<g_node> *moved_;
+};
+
+/// Takes back the motion of the geometry that carries `mask`, and that mark with it.
+class mask_clear_functor final : public solved_network_functor {
+public:
+    explicit mask_clear_functor(const visit_mark &mask) : mask_(mask) {}
+
+    bool visit_node(g_node &geometry) override;
+    bool cross_link(link_end &end) override { return took_part(end); }
+    bool enter_group(g_node &member) override;
+    bool enter_value_node(link_end &) override { return true; }
+
+private:
+    void put_back(g_node &geometry);
+
+    const visit_mark &mask_;
+};
+
+/// Spreads a failure status over the connections from which a geometry was placed, and so on backwards.
+class value_functor final : public node_functor {
+public:
+    explicit value_functor(node_status failure) : status(failure) {}
+
+    const node_status status;
+
+    bool visit_node(g_node &geometry) override;
+    bool cross_link(link_end &end) override;
+    void note_radius_link(r_node &radius) override;
+    bool visit_e_node(connector &equation) override;
+    bool enter_value_holder(link_end &end) override { return end.is_disabled(); }
+    bool cross_term_link(link_end &end) override { return end.is_enabled(); }
+    bool enter_image_source(g_node &) override { return false; }
+    bool enter_owned_node(g_node &) override { return false; }
+    g_node *computed_target(link_end &end) override;
+    bool enter_group(g_node &member) override;
+    bool enter_value_node(link_end &arrival) override;
+    bool cross_value_node_link(link_end &end) override;
+};
+
+// ---- Moving ----
+
+/// Moves the geometry that is glued to a placed one, by the variant's connections, along with it.
+class transform_node_functor final : public node_functor {
+public:
+    /// Only what is identical to `resized`, which may be null, takes the radius changes of `motion` too.
+    transform_node_functor(const transform &motion, const g_node *resized, group_variant variant, int level);
+
+    bool visit_node(g_node &geometry) override;
+    bool cross_link(link_end &end) override;
+    bool enter_set(g_node &) override { return true; }
+    bool enter_image_source(g_node &image) override;
+    bool enter_owned_node(g_node &owned) override;
+
+private:
+    transform full_;
+    transform without_offsets_;
+    const g_node *resized_;
+    group_variant variant_;
+    int level_;
+};
+
+/// Moves the geometry of a network that has no solution of its own. With a null `motion` it only marks.
+class status_transform_functor final : public node_functor {
+public:
+    status_transform_functor(const visit_mark &mark, const transform *motion)
+        : node_functor(mark), motion_(motion) {}
+
+    bool visit_node(g_node &geometry) override;
+    bool cross_link(link_end &end) override { return end.is_enabled(); }
+    bool enter_set(g_node &) override { return true; }
+    bool enter_image_source(g_node &) override { return false; }
+    bool enter_owned_node(g_node &) override { return false; }
+
+private:
+    const transform *motion_;
+};
+
+/// Base of the walks over what moves as one body when the application moves a geometry. Equal radii tie
+/// nothing together, and relations of directions only when the body may rotate.
+class moved_body_functor : public node_functor {
+public:
+    bool enter_set(g_node &) final { return true; }
+    bool enter_proxy_target(g_node &) final { return true; }
+
+protected:
+    explicit moved_body_functor(bool rotates) : rotates_(rotates) {}
+    moved_body_functor(const visit_mark &mark, bool rotates) : node_functor(mark), rotates_(rotates) {}
+
+    bool ties_motion(const d_node &connection) const;
+
+private:
+    bool rotates_;
+};
+
+/// Numbers the geometry of such a body, and collects the held geometry that it hangs on in `frame`.
+class number_functor final : public moved_body_functor {
+public:
+    number_functor(const visit_mark &mark, int number, bool rotates)
+        : moved_body_functor(mark, rotates), number_(number) {}
+
+    rigid_frame_collector frame;
+
+    bool visit_node(g_node &geometry) override;
+    bool cross_link(link_end &end) override;
+    bool enter_image_source(g_node &image) override;
+
+private:
+    int number_;
+};
+
+/// Moves such a body.
+class transform_apply_functor final : public moved_body_functor {
+public:
+    transform_apply_functor(const transform &motion, bool rotates)
+        : moved_body_functor(rotates), motion_(motion) {}
+
+    bool visit_node(g_node &geometry) override;
+    bool cross_link(link_end &end) override;
+    bool enter_image_source(g_node &image) override;
+
+private:
+    transform motion_;
+};
+
+/// Sets the number of every geometry of a network back to 0.
+class clear_number_functor final : public node_functor {
+public:
+    explicit clear_number_functor(const visit_mark &mark) : node_functor(mark) {}
+
+    bool visit_node(g_node &geometry) override;
+    bool enter_set(g_node &) override { return true; }
+    bool enter_proxy_target(g_node &) override { return true; }
+};
+
+// ---- Groups ----
+
+/// Scales the unsolved geometry of a group, and the values that it shares.
+class scale_functor final : public non_angular_link_functor {
+public:
+    /// `anchor` is the retired connection that gives the group its size.
+    scale_functor(const scaling_about_point &scaling, const connector *anchor);
+
+    bool visit_node(g_node &geometry) override;
+    bool enter_value_node(link_end &arrival) override;
+
+private:
+    scaling_about_point scaling_;
+    bool factor_is_one_;
+};
+
+/// Makes `group` the group of all that enabled connections other than angular ones reach.
+class group_assign_functor final : public non_angular_link_functor {
+public:
+    explicit group_assign_functor(g_node &group) : group_(group) {}
+
+    bool visit_node(g_node &geometry) override;
+    bool cross_link(link_end &end) override;
+    bool cross_value_node_link(link_end &end) override { return end.is_enabled(); }
+    bool enter_image_source(g_node &) override { return false; }
+    bool enter_owned_node(g_node &) override { return false; }
+
+private:
+    g_node &group_;
+};
+
+// not handled yet: the walks of split groups and owner groups, which come with splitting the graph
+
+} // namespace sketch_solver

@@ -1,0 +1,69 @@
+#include "engine/graph/symmetric_d_node.h"
+
+#include "engine/autodim/dimension_item.h"
+#include "engine/evaluation/node_graph.h"
+#include "engine/nodes/hub_node.h"
+#include "engine/placement/geometry_tests.h"
+
+#include <cassert>
+#include <utility>
+
+namespace sketch_solver {
+
+namespace {
+
+bool radius_can_change(const g_node &circle) {
+    return circle.kind() != GRX_CIRCLE_IN_SET && !circle.is_held();
+}
+
+} // namespace
+
+symmetric_d_node::symmetric_d_node(std::unique_ptr<dimension_item> record, g_node &first, g_node &second,
+                                   g_node &axis, node_list *owner, void *application)
+    : three_geometry_d_node(std::move(record), first, second, axis, owner, GRX_SYMMETRIC, application) {}
+
+void symmetric_d_node::prepare() {
+    d_node::prepare();
+    if (hub) {
+        step_aside();
+        return;
+    }
+    node_graph *graph = owner_node();
+    assert(graph && "the hub and the spokes need a partition");
+    hub = new symmetric_hub_node(*this, graph->unknown_list);
+    hand_over_to<symmetric_spoke_d_node>(*hub, GRX_SYMMETRIC_SPOKE, GRX_SYMMETRY_AXIS_SPOKE,
+                                         graph->internal_d_list);
+    equate_radii(graph->internal_d_list);
+}
+
+void symmetric_d_node::equate_radii(node_list &internal_connections) {
+    g_node &first = *first_end_node();
+    g_node &second = *second_end_node();
+    const auto equate = [&](dimension_type_code equality) {
+        return first.add_internal_d(second, equality, internal_connections);
+    };
+    // Circles that are drawn equal need the connection too: either radius may be given another value.
+    if (first.is_circle_kind() &&
+        (radius_can_change(first) || radius_can_change(second) || !same_size(*first.shape, *second.shape)))
+        radius_connections_ = {equate(GRX_EQUAL_RADIUS), nullptr};
+    else if (first.kind() == GRX_ELLIPSE)
+        radius_connections_ = {equate(GRX_EQUAL_MAJOR_RADIUS), equate(GRX_EQUAL_MINOR_RADIUS)};
+}
+
+void symmetric_d_node::restore_ends() {
+    hub = nullptr;
+    radius_connections_ = {};
+    d_node::restore_ends();
+}
+
+d_status_code symmetric_d_node::merge_d_status(d_status_code status) {
+    connector::merge_d_status(status);
+    if (hub)
+        connector::merge_d_status(d_status_of(hub->status));
+    for (const d_node *connection : radius_connections_)
+        if (connection)
+            connector::merge_d_status(connection->public_status);
+    return public_status;
+}
+
+} // namespace sketch_solver

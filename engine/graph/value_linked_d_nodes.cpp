@@ -1,0 +1,247 @@
+#include "engine/graph/value_linked_d_nodes.h"
+
+#include "engine/autodim/dimension_item.h"
+#include "engine/evaluation/node_graph.h"
+#include "engine/interface/callback_dispatch.h"
+#include "engine/nodes/value_node.h"
+#include "engine/placement/dimension_kinds.h"
+
+#include <utility>
+
+namespace sketch_solver {
+
+namespace {
+
+/// The first enabled shared distance from the identity group of `geometry` that `accepts`; null when none.
+template <class Predicate>
+link_end *find_shared_distance(g_node &geometry, Predicate accepts) {
+    ptr_stack<link_end> distances;
+    geometry.collect_links_of_type(GRX_DISTANCE, distances);
+    for (link_end *end : distances.top_down())
+        if (end->dimension()->is_shared_distance() && accepts(*end))
+            return end;
+    return nullptr;
+}
+
+/// Makes one value node of two, and answers it. The larger stays, so that many merges cost little.
+value_node *merge(value_node *one, value_node *other) {
+    if (other->value_links.total() > one->value_links.total())
+        std::swap(one, other);
+    one->absorb(other);
+    return one;
+}
+
+} // namespace
+
+// ---- Shared distances ----
+
+shared_distance_d_node::shared_distance_d_node(g_node &first, g_node &second,
+                                               sketch_solver::value_node &shared, node_list &owner)
+    : d_node(std::make_unique<dimension_item>(GRX_DISTANCE, 0.0), first, second, &owner, GRX_DISTANCE),
+      value_link_(new link_end(this, shared.value_links)) {}
+
+void shared_distance_d_node::remove() {
+    value_link_->remove();
+    d_node::remove();
+}
+
+std::optional<placement_target> shared_distance_d_node::placement_value() const {
+    const std::optional<double> shared = value_node()->solved_value();
+    if (!shared)
+        return std::nullopt;
+    access->set_value(*shared);
+    return d_node::placement_value();
+}
+
+bool shared_distance_d_node::both_in_one_set() const {
+    if (!ends_in_one_set())
+        return false;
+    for (const link_end *link : value_node()->value_links.all()) {
+        const d_node &other = *link->dimension();
+        if (other.ends_in_one_set() && other.first_end->node_or_set() == first_end->node_or_set() &&
+            !joins_same_nodes(other))
+            return true;
+    }
+    return false;
+}
+
+void shared_distance_d_node::prepare() {
+    d_node::prepare();
+    if (const std::optional<double> present = measure(false))
+        access->set_value(*present);
+}
+
+bool shared_distance_d_node::retire(node_status final_state) {
+    settle_value_link();
+    disable_ends();
+    set_state(final_state);
+    // A value that only one pair has constrains nothing.
+    if (const link_list &remaining = value_node()->value_links; remaining.active() == 1)
+        remaining.first()->connection()->retire(final_state);
+    return true;
+}
+
+void shared_distance_d_node::settle_value_link() { value_link_->disable_link(); }
+
+void shared_distance_d_node::refile_value_node(node_list &waiting) { value_node()->resolve(waiting); }
+
+void shared_distance_d_node::refile_value_node_if_free(node_list &waiting) {
+    if (value_node()->status == RESOLVED)
+        value_node()->settled = true;
+    else
+        refile_value_node(waiting);
+}
+
+bool shared_distance_d_node::gives_value() const { return value_node()->single_free_link() == value_link_; }
+
+void shared_distance_d_node::disable_hook() {
+    if (gives_value())
+        disable_ends();
+}
+
+void shared_distance_d_node::enable_hook() {
+    if (gives_value())
+        enable_ends();
+}
+
+d_node *make_shared_distance(g_node &first, g_node &second, value_node &shared,
+                             node_list &internal_connections) {
+    d_node *distance = new shared_distance_d_node(first, second, shared, internal_connections);
+    distance->begin_evaluation();
+    distance->add_parallel_for_lines(internal_connections, true);
+    return distance;
+}
+
+bool value_node_has_local_neighbour(const value_node &shared, const g_node *excluded) {
+    for (const link_end *link : shared.value_links.all()) {
+        g_node *neighbour = link->dimension()->second_end_node();
+        if (neighbour != excluded && !neighbour->containing_set() &&
+            neighbour->classify_local_solve(nullptr, nullptr, true) != LOCAL_NONE)
+            return true;
+    }
+    return false;
+}
+
+// ---- EQUAL_DISTANCE ----
+
+equal_distance_d_node::equal_distance_d_node(std::unique_ptr<dimension_item> record, g_node &first,
+                                             g_node &second, g_node &third, g_node &fourth, node_list *owner,
+                                             void *application)
+    : d_node(std::move(record), first, second, owner, GRX_EQUAL_DISTANCE, application), pair_2_first_(&third),
+      pair_2_second_(&fourth) {}
+
+bool equal_distance_d_node::has_pair(const g_node *one, const g_node *other) const {
+    const auto is_pair = [&](const g_node *first, const g_node *second) {
+        return (one == first && other == second) || (one == second && other == first);
+    };
+    return is_pair(end_node_1, end_node_2) || is_pair(pair_2_first_, pair_2_second_);
+}
+
+void equal_distance_d_node::prepare_links(node_graph &graph) {
+    sketch_solver::value_node *of_first_pair = first_end_node()->find_shared_value_node(*second_end_node());
+    sketch_solver::value_node *of_second_pair = pair_2_first_->find_shared_value_node(*pair_2_second_);
+
+    if (of_first_pair && of_second_pair) {
+        shared_ = merge(of_first_pair, of_second_pair);
+    } else if (of_first_pair || of_second_pair) {
+        shared_ = of_first_pair ? of_first_pair : of_second_pair;
+    } else {
+        shared_ = new d4_value_node(graph.unknown_list, graph.new_value_node_serial());
+        shared_->reset_solution();
+    }
+    shared_->equalities.push_back(this);
+
+    if (!of_first_pair)
+        make_shared_distance(*first_end_node(), *second_end_node(), *shared_, graph.internal_d_list);
+    if (!of_second_pair)
+        make_shared_distance(*pair_2_first_, *pair_2_second_, *shared_, graph.internal_d_list);
+    step_aside();
+}
+
+fixedness equal_distance_d_node::fixedness_class() const {
+    return fixedness_of({first_end_node(), second_end_node(), pair_2_first_, pair_2_second_});
+}
+
+void equal_distance_d_node::refresh_after_change(const g_node *old_node, g_node *new_node) {
+    if (pair_2_first_ == old_node)
+        pair_2_first_ = new_node;
+    if (pair_2_second_ == old_node)
+        pair_2_second_ = new_node;
+    d_node::refresh_after_change(old_node, new_node);
+}
+
+void equal_distance_d_node::restore_ends() {
+    shared_ = nullptr;
+    d_node::restore_ends();
+}
+
+d_status_code equal_distance_d_node::merge_d_status(d_status_code status) {
+    connector::merge_d_status(status);
+    return shared_ ? connector::merge_d_status(d_status_of(shared_->status)) : public_status;
+}
+
+void set_up_equal_distances(node_graph &graph) {
+    for (const node_list *list : {&graph.application_d_list, &graph.automatic_d_list})
+        for (d_node *dimension : list->members<d_node>())
+            if (dimension->type == GRX_EQUAL_DISTANCE && dimension->first_end->is_enabled())
+                static_cast<equal_distance_d_node *>(dimension)->prepare_links(graph);
+
+    for (g_node *geometry : graph.unknown_list.members<g_node>())
+        if (value_node *shared = geometry->as_value_node())
+            shared->finish_setup();
+}
+
+d_node *node_graph::add_d4(void *application, g_node &first, g_node &second, g_node &third, g_node &fourth) {
+    if (!application || &first == &second || &third == &fourth ||
+        !equal_distance_pairs_allowed(frustum::dimension_type(application), *first.shape, *second.shape,
+                                      *third.shape, *fourth.shape))
+        return nullptr;
+
+    reset_state();
+    d_node *equality =
+        new equal_distance_d_node(nullptr, first, second, third, fourth, &application_d_list, application);
+    for (g_node *geometry : {&first, &second, &third, &fourth})
+        geometry->add_reference(*equality);
+    return equality;
+}
+
+// ---- What a geometry knows of its shared distances ----
+
+value_node *g_node::find_shared_value_node(const g_node &other) const {
+    const d_node *distance = find_connection_between(
+        links, other.links, [](const d_node &link) { return link.is_shared_distance(); });
+    return distance ? distance->value_node() : nullptr;
+}
+
+bool g_node::has_shared_distance() {
+    return find_shared_distance(*this, [](const link_end &) { return true; }) != nullptr;
+}
+
+d_node *g_node::find_shared_distance_to(const g_node &far) {
+    const link_end *found =
+        find_shared_distance(*this, [&](const link_end &end) { return end.far_node()->same_set(far); });
+    return found ? found->dimension() : nullptr;
+}
+
+int g_node::shared_distance_value_ref(const g_node &far) {
+    const d_node *distance = find_shared_distance_to(far);
+    return distance ? distance->value_node_serial() : 0;
+}
+
+g_node *g_node::shared_distance_partner(const g_node &far, g_node &other) {
+    const d_node *own = find_shared_distance_to(far);
+    if (!own)
+        return nullptr;
+    const link_end *found = find_shared_distance(other, [own](const link_end &end) {
+        return end.dimension() != own && end.dimension()->value_node() == own->value_node();
+    });
+    return found ? found->far_node() : nullptr;
+}
+
+bool g_node::shares_distance_value(const g_node &far, g_node &other, const g_node &other_far) {
+    const d_node *own = find_shared_distance_to(far);
+    const d_node *theirs = other.find_shared_distance_to(other_far);
+    return own && theirs && own->value_node() == theirs->value_node();
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,58 @@
+#include "engine/placement/directed_distance.h"
+
+#include "engine/curves/curve_handle.h"
+#include "engine/evaluation/resolution_context.h"
+#include "engine/graph/small_array.h"
+#include "engine/placement/help_points.h"
+#include "engine/placement/kind_freedoms.h"
+
+#include <cmath>
+
+namespace sketch_solver {
+
+namespace {
+
+using candidates = small_array<vector2, 2>;
+
+candidates extreme_points(const solve_geometry &shape, const dimension_value_access &access,
+                          vector2 direction) {
+    if (shape.kind == GRX_POINT)
+        return {shape.position()};
+    if (!is_circular_kind(shape))
+        return {}; // not handled yet: ellipses and curves
+
+    const vector2 ahead = shape.circle_centre() + shape.circle_radius() * direction;
+    const vector2 behind = shape.circle_centre() - shape.circle_radius() * direction;
+    curve_handle help(shape);
+    if (!resolve_help_point(shape, access, help))
+        return {ahead, behind};
+    const bool nearer_ahead =
+        (ahead - help.point()).length() < (behind - help.point()).length() - linear_resolution();
+    return {nearer_ahead ? ahead : behind};
+}
+
+double gap_along(const closest_pair &pair, vector2 direction) {
+    return std::abs(dot(pair.on_second - pair.on_first, direction));
+}
+
+} // namespace
+
+std::optional<closest_pair> nearest_points_along(const solve_geometry &first, const solve_geometry &second,
+                                                 const dimension_value_access &access, vector2 direction) {
+    const candidates on_second = extreme_points(second, access, direction);
+    std::optional<closest_pair> nearest;
+    for (vector2 from : extreme_points(first, access, direction))
+        for (vector2 to : on_second)
+            if (const closest_pair pair{from, to};
+                !nearest || gap_along(pair, direction) < gap_along(*nearest, direction))
+                nearest = pair;
+    return nearest;
+}
+
+std::optional<double> distance_along_direction(const solve_geometry &first, const solve_geometry &second,
+                                               const dimension_value_access &access, vector2 direction) {
+    const std::optional<closest_pair> nearest = nearest_points_along(first, second, access, direction);
+    return nearest ? std::optional(gap_along(*nearest, direction)) : std::nullopt;
+}
+
+} // namespace sketch_solver
