@@ -1,0 +1,133 @@
+#include "engine/evaluation/level_cycle.h"
+
+#include "engine/evaluation/abort_check.h"
+#include "engine/evaluation/cluster_formation.h"
+#include "engine/evaluation/node_graph.h"
+#include "engine/nodes/g_node.h"
+#include "engine/nodes/refiling.h"
+#include "engine/numeric/numeric_cluster.h"
+
+#include <utility>
+
+namespace sketch_solver {
+
+level_cycle::level_cycle(node_graph &graph, bool analyse)
+    : graph_(graph), mode_(graph.solving_mode()), analyse_(analyse), immediate_(&graph), level_0_(&graph),
+      pending_(&graph), heap_(level_compare{mode_}) {}
+
+bool level_cycle::run() {
+    while (fill_levels()) {
+        if (place_list(immediate_) || place_list(level_0_) || place_pending() || place_postponed())
+            continue;
+        // not handled yet: releasing a link of a scalable set
+        if (graph_.unresolved_list.empty() || !graph_passes())
+            break;
+    }
+    if (!current_state.aborted)
+        return true;
+    give_up();
+    return false;
+}
+
+bool level_cycle::fill_levels() {
+    while (!check_abort()) {
+        auto *geometry = static_cast<g_node *>(graph_.unknown_list.first());
+        if (!geometry)
+            return true;
+        geometry->move_to_list(&level_of(*geometry));
+    }
+    return false;
+}
+
+node_list &level_cycle::level_of(g_node &geometry) {
+    // What the user has weighted must not be taken out, and so made to give way, just because it is easy.
+    const bool is_weighted = mode_ == GRX_WEIGHTED_STANDARD_SOLVE && geometry.drag_level != NO_DRAG_LEVEL;
+    switch (geometry.local_solve(nullptr, true)) {
+    case READINESS_AT_ONCE:
+        return is_weighted ? pending_ : immediate_;
+    case READINESS_READY:
+        return is_weighted || mode_ == GRX_MINIMUM_MOVE_SOLVE ? pending_ : level_0_;
+    case READINESS_FAR_UNKNOWN:
+        return mode_ == GRX_RELAXATION_SOLVE ? graph_.unresolved_list : pending_;
+    case READINESS_FAR_WAITING:
+        return pending_;
+    case READINESS_NOT_LOCAL:
+        break;
+    }
+    return graph_.unresolved_list;
+}
+
+bool level_cycle::place_list(node_list &level) {
+    const bool had_nodes = !level.empty();
+    while (node *geometry = level.first())
+        place_node(static_cast<g_node &>(*geometry));
+    return had_nodes;
+}
+
+/// Places one node only: that may make others ready, which then go first.
+bool level_cycle::place_pending() {
+    while (node *waiting = pending_.last()) {
+        heap_.insert({static_cast<g_node &>(*waiting), mode_});
+        waiting->move_to_list(&graph_.level_1_list);
+    }
+    while (!heap_.empty()) {
+        g_node &geometry = *heap_.pop().geometry;
+        if (geometry.owner() == &graph_.level_1_list) {
+            place_node(geometry);
+            return true;
+        }
+    }
+    return false;
+}
+
+/// Classifies, now without a limit, the nodes whose search was cut short (see `search_budget`).
+bool level_cycle::place_postponed() {
+    solving_context &context = graph_.context();
+    if (!std::exchange(context.searches_postponed, false))
+        return false;
+
+    ptr_stack<g_node> postponed;
+    for (g_node *geometry : graph_.unresolved_list.members<g_node>())
+        if (geometry->state_flags & G_SEARCH_POSTPONED)
+            postponed.push(geometry);
+
+    const scoped_value unlimited(context.searches_unlimited, true);
+    bool placed_one = false;
+    for (g_node *geometry : postponed) {
+        // The search from an earlier one may have answered for this one too.
+        if (!(geometry->state_flags & G_SEARCH_POSTPONED) || geometry->owner() != &graph_.unresolved_list)
+            continue;
+        geometry->state_flags &= ~unsigned{G_SEARCH_POSTPONED};
+        g_node *solved_as = refile_node(geometry, graph_.unknown_list);
+        if (!solved_as || solved_as->owner() != &graph_.unknown_list)
+            continue;
+        if (&level_of(*solved_as) == &graph_.unresolved_list)
+            solved_as->move_to_list(&graph_.unresolved_list);
+        else
+            placed_one |= place_node(*solved_as);
+    }
+    // Even a refused placement may have made a proxy.
+    return placed_one || !graph_.unknown_list.empty();
+}
+
+bool level_cycle::place_node(g_node &geometry) {
+    if (geometry.place_locally(graph_.resolved_list, graph_.unknown_list, graph_.internal_d_list))
+        return true;
+    geometry.move_to_list(&graph_.unresolved_list);
+    return false;
+}
+
+bool level_cycle::graph_passes() {
+    // not handled yet: grouping and splitting the graph, and the member passes of sets; the clusters solve it
+    // whole
+    return make_numeric_clusters(graph_, cluster_pass::quick, analyse_) ||
+           make_numeric_clusters(graph_, cluster_pass::thorough, analyse_);
+}
+
+void level_cycle::give_up() {
+    for (node_list *level :
+         {&immediate_, &level_0_, &graph_.level_1_list, &pending_, &graph_.unresolved_list})
+        level->move_all_to(graph_.unknown_list);
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "engine/evaluation/level_order.h"
+#include "engine/graph/g_node_list.h"
+
+namespace sketch_solver {
+
+class node_graph;
+
+/// Makes the plan of a partition by taking its nodes out of the graph, the safest first.
+///
+/// The nodes of `unknown_list` are sorted into levels by their readiness. Taking one out returns to that list
+/// the neighbours that have gained a local solution by it, and only those are looked at again. When no level
+/// holds a node, a numeric cluster is taken out, which may let the levels go on.
+class level_cycle {
+public:
+    /// `analyse`: find out why nodes cannot be solved.
+    level_cycle(node_graph &graph, bool analyse);
+
+    /// Runs until `unresolved_list` is empty or nothing more can be done. False after an abort, with all
+    /// nodes that are not planned on `unknown_list`.
+    bool run();
+
+private:
+    bool fill_levels();
+    node_list &level_of(g_node &geometry);
+    bool place_list(node_list &level);
+    bool place_pending();
+    bool place_postponed();
+    bool place_node(g_node &geometry);
+    bool graph_passes();
+    void give_up();
+
+    node_graph &graph_;
+    const solve_mode mode_;
+    const bool analyse_;
+    node_graph_list immediate_; ///< one link fixes each of them
+    node_graph_list level_0_;   ///< ready
+    node_graph_list pending_;   ///< not yet in the heap
+    /// The nodes of the graph's `level_1_list`. An entry whose node has left that list is skipped when it
+    /// comes out.
+    level_heap heap_;
+};
+
+} // namespace sketch_solver

@@ -1,0 +1,81 @@
+#include "engine/evaluation/level_order.h"
+
+#include "engine/nodes/local_solving.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace sketch_solver {
+namespace {
+
+/// Which of two entries leaves the heap first.
+enum class precedence { undecided, first, second };
+
+precedence first_if(bool condition) { return condition ? precedence::first : precedence::second; }
+
+precedence lower_first(int first, int second) {
+    return first == second ? precedence::undecided : first_if(first < second);
+}
+
+precedence compare_min_move(const level_entry &first, const level_entry &second) {
+    if ((first.priority == NO_DRAG_LEVEL) != (second.priority == NO_DRAG_LEVEL))
+        return first_if(second.priority == NO_DRAG_LEVEL);
+    if (first.link_pattern != second.link_pattern)
+        return first_if(first.link_pattern > second.link_pattern);
+    return lower_first(first.priority, second.priority);
+}
+
+precedence compare_weighted(const level_entry &first, const level_entry &second) {
+    // A node that its links do not hold is kept longer than any that has a weight.
+    const int heaviest = std::max(first.priority, second.priority) + 1;
+    const auto weight_of = [&](const level_entry &entry) {
+        return entry.sort_value < angular_resolution() ? heaviest : entry.priority;
+    };
+    const int first_weight = weight_of(first);
+    const int second_weight = weight_of(second);
+    if ((first_weight == NO_DRAG_LEVEL) != (second_weight == NO_DRAG_LEVEL))
+        return first_if(first_weight == NO_DRAG_LEVEL);
+    if (first.link_pattern != second.link_pattern)
+        return first_if(first.link_pattern < second.link_pattern);
+    return lower_first(first_weight, second_weight);
+}
+
+precedence compare_sort_values(const level_entry &first, const level_entry &second) {
+    if (first.is_distance != second.is_distance)
+        return first_if(first.is_distance);
+    const double difference = first.sort_value - second.sort_value;
+    if (std::abs(difference) < (first.is_distance ? linear_resolution() : angular_resolution()))
+        return precedence::undecided;
+    return first_if(first.is_distance ? difference < 0.0 : difference > 0.0);
+}
+
+} // namespace
+
+level_entry::level_entry(g_node &waiting, solve_mode mode)
+    : geometry(&waiting), is_distance(mode == GRX_MINIMUM_MOVE_SOLVE && waiting.drag_level != NO_DRAG_LEVEL),
+      priority(waiting.drag_level) {
+    if (!is_distance)
+        waiting.refresh_measure();
+    sort_value = is_distance ? waiting.drag_distance : waiting.measure;
+
+    if (mode != GRX_MINIMUM_MOVE_SOLVE && mode != GRX_WEIGHTED_STANDARD_SOLVE)
+        return;
+    for (const g_node *moved : involved_nodes(waiting))
+        priority = std::max(priority, moved->drag_level);
+    link_pattern = waiting.three_link_test();
+}
+
+bool level_compare::operator()(const level_entry &below, const level_entry &above) const {
+    precedence order = precedence::undecided;
+    if (mode == GRX_MINIMUM_MOVE_SOLVE)
+        order = compare_min_move(above, below);
+    else if (mode == GRX_WEIGHTED_STANDARD_SOLVE)
+        order = compare_weighted(above, below);
+    if (order == precedence::undecided)
+        order = compare_sort_values(above, below);
+    if (order == precedence::undecided)
+        return above.geometry->compare_to(*below.geometry) == 1;
+    return order == precedence::first;
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "engine/graph/priority_heap.h"
+#include "engine/interface/operation_codes.h"
+
+namespace sketch_solver {
+
+class g_node;
+
+/// A node that waits to be taken out of the graph, with its rank as it was when it began to wait. What is
+/// taken out early is solved late, and so gives way to the rest.
+struct level_entry {
+    /// Refreshes the node's measure.
+    level_entry(g_node &waiting, solve_mode mode);
+
+    g_node *geometry;
+    /// How firmly its links hold it, or, with `is_distance`, how far it is from a geometry that is moved.
+    double sort_value = 0.0;
+    bool is_distance = false;
+    /// In the two modes with move priorities: the highest among the nodes that it is placed with, and how
+    /// harmless the pattern of its links is.
+    int priority;
+    int link_pattern = 0;
+};
+
+/// Whether `below` may stay below `above` in the heap.
+struct level_compare {
+    solve_mode mode;
+
+    bool operator()(const level_entry &below, const level_entry &above) const;
+};
+
+using level_heap = priority_heap<level_entry, level_compare>;
+
+} // namespace sketch_solver
