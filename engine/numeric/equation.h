@@ -11,7 +11,6 @@ class equation_list;
 class g_node;
 class numeric_cluster;
 class visit_mark;
-struct curve_parameter;
 
 enum class equation_kind {
     general = 1,
@@ -106,12 +105,7 @@ public:
     /// Frees parameters that were held, as a last resort of a singular system; true if there were any.
     virtual bool release_held() { return false; }
     virtual bool accepts_solution() const { return true; }
-    /// How many parameters the equation shares with others.
-    virtual int parameter_state() const { return 0; }
-    virtual curve_parameter *find_parameter(const connector &, const g_node & /*curve*/) { return nullptr; }
-    virtual curve_parameter *parameter_for_key(const g_node & /*curve*/) { return nullptr; }
-    /// Whether the rows depend on the shape of a dependent curve.
-    virtual bool involves_key(const g_node & /*curve*/) const { return false; }
+    // not handled yet: looking up the curve parameters of another equation, and setting a bounded variable
 
     // Outcome
 
