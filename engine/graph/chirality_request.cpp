@@ -56,7 +56,7 @@ void refresh_side(const d_node &dimension) {
     if (group == GROUP_SOLVED_CLUSTER)
         return;
     if ((group == GROUP_PLACEMENT || group == GROUP_BUNDLE) && placed->group &&
-        placed->group->freedoms == links_of_free_circle)
+        placed->group->placing_link_count() == links_of_free_circle)
         placed = placed->group;
     else if (!placed->is_circle_kind() || placed->links.active() < links_of_free_circle)
         return;
@@ -96,7 +96,7 @@ bool has_chirality(const d_node &dimension, const g_node *first, const g_node *s
     const bool is_length = dimension.type == GRX_DISTANCE || dimension.type == GRX_DISPLACEMENT;
     if (!first)
         return is_length;
-    return first->is_circle_kind() &&
+    return first->is_circle_kind() && (first == dimension.end_node_1 || first == dimension.end_node_2) &&
            (is_length || dimension.type == GRX_COINCIDENT || dimension.type == GRX_TANGENT);
 }
 
@@ -127,7 +127,8 @@ void chirality_request::apply() {
 equal_distance_chirality_request::equal_distance_chirality_request(equal_distance_d_node &equality,
                                                                    g_node *first, g_node *second,
                                                                    node_list &requests)
-    : chirality_request(equality, nullptr, requests), first_(first), second_(second) {}
+    : chirality_request(equality, nullptr, requests), first_(first->representative()),
+      second_(second->representative()) {}
 
 d_node *equal_distance_chirality_request::shared_distance() const {
     const auto is_unsolved = [](node_status state) {
@@ -135,7 +136,9 @@ d_node *equal_distance_chirality_request::shared_distance() const {
     };
     if (is_unsolved(last_state(dimension)) || !dimension.value_node())
         return nullptr;
-    d_node *shared = dimension.value_node()->link_between(first_, second_);
+    const node_graph *graph = dimension.owner_node();
+    d_node *shared =
+        dimension.value_node()->link_between(first_->version_in(graph), second_->version_in(graph));
     return shared && !is_unsolved(shared->state) && shared->state != REDUNDANT ? shared : nullptr;
 }
 

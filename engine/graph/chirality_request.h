@@ -40,6 +40,7 @@ public:
 private:
     d_node *shared_distance() const;
 
+    // The application's own nodes: the copies of a fixed line may be gone by the time of `apply`.
     g_node *first_;
     g_node *second_;
 };

@@ -2,7 +2,6 @@
 
 #include "engine/graph/d_node.h"
 
-#include "engine/autodim/dimension_item.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/evaluation/resolution_context.h"
 #include "engine/nodes/g_node.h"

@@ -1,6 +1,5 @@
 // A dimension's way through an evaluation: preparing, retiring, refiling, its final status, and its erasure.
 
-#include "engine/autodim/dimension_item.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/evaluation/solving_context.h"
 #include "engine/graph/d_node.h"

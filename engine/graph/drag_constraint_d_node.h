@@ -1,6 +1,5 @@
 #pragma once
 
-#include "engine/autodim/dimension_item.h"
 #include "engine/graph/d_node.h"
 
 #include <memory>

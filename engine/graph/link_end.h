@@ -93,6 +93,18 @@ private:
 
 inline link_end *link_list::first() const { return static_cast<link_end *>(node_list::first()); }
 
+/// The first connection between the two nodes, enabled or not, that `accepts`; null when there is none. Takes
+/// time in proportion to the links of the node that has fewer.
+template <class Predicate>
+d_node *find_connection_between(const link_list &one, const link_list &other, Predicate accepts) {
+    const bool from_one = one.total() <= other.total();
+    const g_node *far = from_one ? other.owner() : one.owner();
+    for (link_end *end : (from_one ? one : other).all())
+        if (end->far_node() == far && accepts(*end->dimension()))
+            return end->dimension();
+    return nullptr;
+}
+
 /// Whether all enabled connections of the node are CONCENTRIC; with `any_single_link`, one connection of
 /// another type passes too if it is the only one.
 bool only_concentric_links(const g_node &geometry, bool any_single_link);

@@ -1,6 +1,5 @@
 #include "engine/graph/midpoint_d_node.h"
 
-#include "engine/autodim/dimension_item.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/nodes/hub_node.h"
 #include "engine/nodes/point_line_circle_shapes.h"

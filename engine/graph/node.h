@@ -2,6 +2,8 @@
 
 namespace sketch_solver {
 
+class g_node;
+class node_graph;
 class node_list;
 class visit_mark;
 
@@ -31,6 +33,10 @@ public:
     node *next() const { return next_; }
     node *previous() const { return previous_; }
     bool is_linked() const { return next_ != nullptr; }
+    /// The partition that holds the node, directly or through sets; null when there is none.
+    node_graph *top_owner() const;
+    /// Tells the two holders of lists apart: a set is a geometry node, a partition is not.
+    virtual bool is_g_node() const { return false; }
 
     void move_to_front();
     void move_to_back();
@@ -102,10 +108,13 @@ private:
 /// order the members can be taken apart.
 class node_list {
 public:
-    node_list() = default;
+    /// `holder` is the partition or the set whose list this is, if any.
+    explicit node_list(node *holder = nullptr) : holder_(holder) {}
     node_list(const node_list &) = delete;
     node_list &operator=(const node_list &) = delete;
     virtual ~node_list() = default;
+
+    node *holder() const { return holder_; }
 
     node *first() const { return first_; }
     node *last() const { return first_ ? first_->previous() : nullptr; }
@@ -145,6 +154,7 @@ public:
 private:
     friend class node;
 
+    node *holder_;
     node *first_ = nullptr;
     int count_ = 0;
 };

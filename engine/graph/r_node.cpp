@@ -1,6 +1,5 @@
 #include "engine/graph/r_node.h"
 
-#include "engine/autodim/dimension_item.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/graph/link_end.h"
 #include "engine/interface/callback_dispatch.h"

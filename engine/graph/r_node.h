@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/autodim/dimension_item.h"
 #include "engine/graph/connector.h"
 #include "engine/graph/dimension_value_access.h"
 

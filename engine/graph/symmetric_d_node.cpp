@@ -1,6 +1,5 @@
 #include "engine/graph/symmetric_d_node.h"
 
-#include "engine/autodim/dimension_item.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/nodes/hub_node.h"
 #include "engine/placement/geometry_tests.h"
@@ -48,6 +47,13 @@ void symmetric_d_node::equate_radii(node_list &internal_connections) {
         radius_connections_ = {equate(GRX_EQUAL_RADIUS), nullptr};
     else if (first.kind() == GRX_ELLIPSE)
         radius_connections_ = {equate(GRX_EQUAL_MAJOR_RADIUS), equate(GRX_EQUAL_MINOR_RADIUS)};
+}
+
+void symmetric_d_node::drop_radius_connections() {
+    for (d_node *connection : radius_connections_)
+        if (connection)
+            connection->remove();
+    radius_connections_ = {};
 }
 
 void symmetric_d_node::restore_ends() {

@@ -19,6 +19,9 @@ public:
 
     /// Makes the hub, and for round geometry the connections that keep the radii equal.
     void prepare() override;
+    /// For a symmetry that repeats another one, which keeps the radii equal already.
+    void drop_radius_connections();
+
     void restore_ends() override;
 
     /// The status is that of the hub and of the radius connections as well.

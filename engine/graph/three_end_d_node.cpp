@@ -1,6 +1,5 @@
 #include "engine/graph/three_end_d_node.h"
 
-#include "engine/autodim/dimension_item.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/graph/midpoint_d_node.h"
 #include "engine/graph/symmetric_d_node.h"

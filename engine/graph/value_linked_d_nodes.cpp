@@ -1,6 +1,5 @@
 #include "engine/graph/value_linked_d_nodes.h"
 
-#include "engine/autodim/dimension_item.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/interface/callback_dispatch.h"
 #include "engine/nodes/value_node.h"
