@@ -80,9 +80,9 @@ public:
 
     // Fixing
 
-    bool held = false;   ///< by the dimension that owns the handle, for one solve
-    bool pinned = false; ///< by a fixed parameter
-    bool is_fixed() const { return held || pinned; }
+    /// Set by the dimension that owns the handle: solving must leave the point where it is.
+    bool held = false;
+    bool is_fixed() const { return held; }
 
     curve_end_tag tag() const { return is_fixed() ? END_NONE : end_tag; }
     void set_tag(curve_end_tag end);
