@@ -410,6 +410,7 @@ public:
     bool release_by_kind();
 
     // --- Computed connections ---
+    // not handled yet: the class of these, which splitting a set or the graph makes
 
     /// The next connection of the ring that shares a computed value; null for other connections.
     virtual d_node *ring_next() const { return nullptr; }

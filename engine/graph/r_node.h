@@ -93,4 +93,6 @@ private:
     bool ends_cannot_move() const override;
 };
 
+// not handled yet: the attachment that ties the radius of a split copy to that of its original
+
 } // namespace sketch_solver

@@ -23,6 +23,7 @@ public:
     void take_equal_radius(const g_node &known) override;
 
     group_kind group_query() const override { return GROUP_BUNDLE; }
+    int placing_link_count() const override { return placing_count_; }
     int record_local_sides(bool *keeps_help) override;
     bool finish_solution(const finish_options &options) override;
     int apply_radius_values() override;
