@@ -190,6 +190,8 @@ public:
     /// Told during a scan: it cannot be known which nodes the change moves, so all are to be solved every
     /// time.
     void set_step_again() { step_state_ = STEP_AGAIN; }
+    /// Told during a pass by a node that is left unsolved although it reports no failure.
+    void note_unsolved_node() { all_done_ = false; }
     /// A cluster has found that its constraints take `freedoms` fewer than were counted.
     void discount_redundant_freedoms(int freedoms);
 
