@@ -87,12 +87,14 @@ g_node *g_node::owned_node_in_set(const g_node &set) {
     return nullptr;
 }
 
-void g_node::add_split_copy(g_node &copy) {
-    if (!has_split_copy(copy))
-        split_copies.push_back(&copy);
-}
+void g_node::add_split_copy(g_node &copy) { split_copies.push_back(&copy); }
 
-void g_node::remove_split_copy(g_node &copy) { std::erase(split_copies, &copy); }
+void g_node::remove_split_copy(g_node &copy) {
+    // From the back, where a line with thousands of copies loses them.
+    const auto found = std::find(split_copies.rbegin(), split_copies.rend(), &copy);
+    if (found != split_copies.rend())
+        split_copies.erase(std::next(found).base());
+}
 
 bool g_node::has_split_copy(const g_node &copy) const {
     return std::ranges::find(split_copies, &copy) != split_copies.end();

@@ -283,6 +283,7 @@ public:
     /// This node or the first owned node that lies in `set`; null when none does.
     g_node *owned_node_in_set(const g_node &set);
 
+    /// `copy` must not be listed yet.
     void add_split_copy(g_node &copy);
     /// A split copy takes itself off the list when it is erased.
     void remove_split_copy(g_node &copy);

@@ -2,6 +2,8 @@
 #include "engine/nodes/split_copy_node.h"
 #include "tests/engine/nodes/node_fixture.h"
 
+#include <limits>
+
 namespace sketch_solver {
 namespace {
 
@@ -135,6 +137,33 @@ TEST_F(rigid_motion, a_slip_of_one_node_is_told_from_a_motion_of_all) {
 }
 
 // ---- Failure ----
+
+TEST_F(g_node_test, a_radius_that_is_no_number_leaves_the_circle_alone_and_is_not_solved) {
+    for (const double value :
+         {std::numeric_limits<double>::infinity(), std::numeric_limits<double>::quiet_NaN()}) {
+        g_node &round = circle({}, 2.0);
+        auto *radius =
+            new r_node(std::make_unique<dimension_item>(GRX_RADIUS, value), round, &connections, GRX_RADIUS);
+        radius->access->init_flags();
+        radius->update_value_access(false);
+        radius->set_state(RESOLVED);
+        round.status = RESOLVED;
+
+        round.finish_solution({.report = true});
+        EXPECT_EQ(round.shape->circle_radius(), 2.0);
+        EXPECT_EQ(round.status, NOT_CONSISTENT_UNKNOWN);
+        EXPECT_EQ(radius->state, NOT_CONSISTENT_UNKNOWN);
+    }
+}
+
+TEST_F(g_node_test, a_neighbour_that_is_nowhere_places_nothing) {
+    g_node &placed = point(1.0, 2.0);
+    place_from(GRX_COINCIDENT, placed, point(std::numeric_limits<double>::quiet_NaN(), 0.0));
+    placed.status = RESOLVED;
+
+    EXPECT_FALSE(placed.finish_solution({}));
+    EXPECT_EQ(placed.shape->point(), (vector2{1.0, 2.0}));
+}
 
 TEST_F(g_node_test, a_failure_blames_the_dimensions_back_to_where_the_branches_meet) {
     // A triangle whose first corner is placed from another point.
