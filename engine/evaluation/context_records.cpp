@@ -68,7 +68,8 @@ void solving_context::reset() {
 
 bool check_abort(bool reset) {
     if (reset || !current_state.aborted)
-        current_state.aborted = current_options().poll_abort && frustum::abort() != 0;
+        current_state.aborted =
+            (current_options().poll_abort && frustum::abort() != 0) || current_context().thrown;
     return current_state.aborted;
 }
 

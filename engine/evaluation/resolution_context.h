@@ -5,6 +5,7 @@
 #include "engine/interface/handle_table.h"
 #include "engine/interface/operation_codes.h"
 
+#include <exception>
 #include <limits>
 
 namespace sketch_solver {
@@ -42,6 +43,9 @@ struct resolution_context {
     /// The instance's own table, with the defaults filled in.
     frustum_functions callbacks;
     handle_table handles;
+    /// What a callback has thrown. The graph is not unwound half solved: no further callback is made, the
+    /// operation winds down as after an abort, and the interface throws this on its way out.
+    std::exception_ptr thrown;
 };
 
 inline resolution_context &current_context() { return *current_state.context; }

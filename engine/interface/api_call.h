@@ -25,6 +25,12 @@ public:
     /// For an enquiry that reads a field of one node. Always admitted.
     static api_call lookup(dimension_system_impl &impl) { return {impl, true, impl.doing}; }
 
+    /// Passes on what a callback has thrown.
+    ~api_call() noexcept(false) {
+        if (const std::exception_ptr thrown = std::exchange(current_context().thrown, nullptr))
+            std::rethrow_exception(thrown);
+    }
+
     bool admitted() const { return admitted_; }
 
     template <class Node>

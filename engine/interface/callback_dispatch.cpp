@@ -8,15 +8,17 @@ void unregistered_frustum_function(const char *label) {
 
 distance_direction directed_distance(void *d, vector2 *direction, void **line) {
     void *handle = nullptr;
-    const distance_direction kind = current_context().callbacks.directed_distance(d, direction, &handle);
+    constexpr dispatcher ask{&frustum_functions::directed_distance, "GRX_directed_distance"};
+    const distance_direction kind = ask(d, direction, &handle);
     *line = current_context().handles.node_of(static_cast<g_node *>(handle));
-    return kind;
+    return kind >= GRX_NOT_DIRECTED && kind <= GRX_PARALLEL_TO_LINE ? kind : GRX_NOT_DIRECTED;
 }
 
 void erased_node(node_type type, const void *erased, void *application) {
+    constexpr dispatcher tell{&frustum_functions::erased_node, "GRX_erased_node"};
     resolution_context &context = current_context();
     if (void *handle = context.handles.handle_of(erased)) {
-        context.callbacks.erased_node(type, handle, application);
+        tell(type, handle, application);
         context.handles.withdraw(erased);
     }
 }

@@ -13,8 +13,8 @@ namespace sketch_solver::frustum {
 /// Tells the application that the entry with this label is needed and empty.
 void unregistered_frustum_function(const char *label);
 
-/// What stands in for the answer of an empty entry: no valid code, no number and no yes. Whatever is built
-/// on it is refused or ends unsolved.
+/// What stands in for the answer of an entry that is empty or throws: no valid code, no number and no yes.
+/// Whatever is built on it is refused or ends unsolved.
 template <class Result>
 constexpr Result missing_answer() {
     if constexpr (std::is_enum_v<Result>)
@@ -37,12 +37,22 @@ struct dispatcher {
     Result (*frustum_functions::*entry)(Arguments...);
     const char *label;
 
+    /// Whether the entry can be called. An empty one is reported, and the application may register it in
+    /// answer.
+    bool is_available() const {
+        const resolution_context &context = current_context();
+        if (!(context.callbacks.*entry))
+            unregistered_frustum_function(label);
+        return context.callbacks.*entry && !context.thrown;
+    }
+
     Result operator()(Arguments... arguments) const {
-        const frustum_functions &table = current_context().callbacks;
-        if (!(table.*entry))
-            unregistered_frustum_function(label); // The application may register the entry in answer.
-        if (table.*entry)
-            return (table.*entry)(arguments...);
+        try {
+            if (is_available())
+                return (current_context().callbacks.*entry)(arguments...);
+        } catch (...) {
+            current_context().thrown = std::current_exception();
+        }
         (mark_missing(arguments), ...);
         return missing_answer<Result>();
     }

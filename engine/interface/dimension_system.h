@@ -32,6 +32,8 @@ SKETCH_SOLVER_EXPORT void *current_application_pointer();
 /// pointers), register callbacks and use other instances; whatever else it asks of the calling instance is
 /// refused, and it must not destroy that instance.
 ///
+/// An exception from a callback ends the operation like an abort and then reaches its caller.
+///
 /// One thread at a time may use the engine, however many instances there are.
 class SKETCH_SOLVER_EXPORT dimension_system {
 public:

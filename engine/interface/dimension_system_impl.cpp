@@ -51,11 +51,6 @@ void dimension_system_impl::delete_partition(node_graph *partition) {
     partition_frame::clear_frames_of(dying);
 }
 
-void dimension_system_impl::pop_pending_until(const node *erased) {
-    while (!pending_nodes.empty() && pending_nodes.pop() != erased) {
-    }
-}
-
 void dimension_system_impl::drop_evaluation_caches() {
     re_evaluate_cache_.reset();
     dynamic_evaluate_cache_.reset();

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/evaluation/balance_record.h"
-#include "engine/evaluation/cyclic_counter.h"
+
 #include "engine/evaluation/evaluation_request.h"
 #include "engine/evaluation/evaluation_state.h"
 #include "engine/evaluation/resolution_context.h"
@@ -113,6 +113,17 @@ public:
 
     /// Takes the partition off the queue and deletes it with all that it still holds.
     void delete_partition(node_graph *partition);
+    bool needs_repartition() const;
+    /// Has the partition dealt out anew before the next evaluation.
+    void queue_partition(node_graph *partition);
+    /// An empty partition; the main graph while partitioning is off.
+    node_graph *new_partition();
+    /// Answers the partition that holds all given ones, which may repeat each other or be null; the others
+    /// are deleted.
+    node_graph *merge_partitions(node_graph *first, node_graph *second, node_graph *third = nullptr,
+                                 node_graph *fourth = nullptr);
+    /// Into the main graph, which it answers.
+    node_graph *merge_all_partitions();
 
     // Shared by the partitions
 
@@ -123,14 +134,6 @@ public:
     /// Off while an operation runs that lists geometry: a minimum move then follows that list instead of
     /// weighing the ends of unsatisfied connections.
     bool end_weighting = true;
-    /// Varies the nudges of the trial solutions.
-    cyclic_counter trial_counter{10};
-    /// Nodes whose erasure is under way.
-    ptr_stack<node> pending_nodes;
-
-    void push_pending_node(node *erased) { pending_nodes.push(erased); }
-    bool has_pending_node(const node *erased) const { return pending_nodes.contains(erased); }
-    void pop_pending_until(const node *erased);
 
 private:
     using partition_order = std::vector<node_graph *>;
@@ -143,6 +146,7 @@ private:
     bool begin_evaluation();
     void prepare_partitions(const partition_order &order, evaluation_operation operation);
     void finish_partitions(const partition_order &order);
+    evaluation_type abandon(const partition_order &solved);
     template <class Core>
     evaluation_type solve_partitions(const partition_order &order, evaluation_operation operation,
                                      bool any_listed, Core solve, int skipped = 0);

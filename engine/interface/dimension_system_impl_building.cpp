@@ -8,6 +8,12 @@
 
 namespace sketch_solver {
 
+namespace {
+
+bool has_finite_value(const connector &connection) { return std::isfinite(connection.access->value()); }
+
+} // namespace
+
 node_graph &dimension_system_impl::bring_together(std::array<g_node *, 4> &geometries) {
     const node_version_set versions(geometries[0], geometries[1], geometries[2], geometries[3]);
     std::array<node_graph *, 4> holders{};
@@ -31,7 +37,11 @@ void dimension_system_impl::queue_partitions_of(g_node &g) {
 g_node *dimension_system_impl::add_g(void *application) {
     drop_evaluation_caches();
     const partition_frame frame(*main_graph);
-    return main_graph->add_g(application);
+    g_node *added = main_graph->add_g(application);
+    if (!added || added->is_auxiliary_node() || added->shape->is_finite())
+        return added;
+    main_graph->erase_g(*added);
+    return nullptr;
 }
 
 d_node *dimension_system_impl::add_d(void *application, g_node &g1, g_node &g2) {
@@ -40,6 +50,10 @@ d_node *dimension_system_impl::add_d(void *application, g_node &g1, g_node &g2) 
     node_graph &partition = bring_together(ends);
     const partition_frame frame(partition);
     d_node *added = partition.add_d(application, *ends[0], *ends[1]);
+    if (added && !has_finite_value(*added)) {
+        partition.erase_d(*added);
+        return nullptr;
+    }
 
     // A distance measured along or across a line is solved together with that line.
     if (g_node *line = added ? added->distance_direction().line : nullptr) {
@@ -70,7 +84,11 @@ r_node *dimension_system_impl::add_r(void *application, g_node &g) {
     drop_evaluation_caches();
     node_graph &partition = partition_of(g);
     const partition_frame frame(partition);
-    return partition.add_r(application, g);
+    r_node *added = partition.add_r(application, g);
+    if (!added || has_finite_value(*added))
+        return added;
+    partition.erase_r(*added);
+    return nullptr;
 }
 
 void dimension_system_impl::erase_g(g_node &g) {

@@ -251,11 +251,9 @@ check_result dimension_system_impl::check(const trial_request &request, std::arr
     if (!kinds_fit(trial.type, ends))
         return GRX_CHECK_UNKNOWN;
 
-    // Each partition is disturbed in its own way: moved alike, two free geometries would seem to be joined.
-    int variation = 0;
     for (const g_node *end : ends) {
         const partition_frame end_frame(partition_of(*end));
-        partition_of(*end).perturb_solve(++variation);
+        partition_of(*end).perturb_solve();
     }
     const guests gathered(partition, ends);
     return trial_d_node(partition, trial, *geometries[0], *geometries[1], geometries[2], geometries[3]);

@@ -6,6 +6,7 @@
 #include "engine/interface/call_frame.h"
 #include "engine/interface/dimension_system_impl.h"
 #include "engine/nodes/g_node.h"
+#include "engine/placement/solution_reports.h"
 
 #include <algorithm>
 #include <functional>
@@ -31,11 +32,20 @@ void for_each_backwards(const std::vector<node_graph *> &order, Step step) {
 }
 
 void read_geometry(const std::vector<node_graph *> &order) {
-    const visit_mark mark;
-    std::vector<g_node *> marked;
-    for_each_backwards(order, [&](node_graph &partition) { partition.push_node_shapes_once(mark, marked); });
-    for (g_node *line : marked)
-        mark.clear(*line);
+    for_each_backwards(order, &node_graph::push_node_shapes);
+}
+
+/// False when the solution of the current partition needs a callback that the application does not have. Half
+/// a solution must not go out, and one that has not gone out must not count as solved.
+bool can_hand_over_solution(node_graph &partition) {
+    const frustum_functions &table = current_context().callbacks;
+    if (table.transform && table.set_radius && table.set_major_radius && table.set_minor_radius)
+        return true;
+    bool is_possible = true;
+    partition.for_each_geometry([&is_possible](const g_node &geometry) {
+        is_possible = is_possible && (geometry.is_temporary() || can_report_solved_geometry(*geometry.shape));
+    });
+    return is_possible;
 }
 
 /// Counts this call in `cache`, which starts anew when the arguments differ from those that it has seen.
@@ -107,6 +117,13 @@ void dimension_system_impl::finish_partitions(const partition_order &order) {
     read_geometry(order);
 }
 
+/// The application does not get these solutions, so no partition may go on believing in its own.
+evaluation_type dimension_system_impl::abandon(const partition_order &solved) {
+    for_each_backwards(solved, &node_graph::abandon_evaluation);
+    drop_evaluation_caches();
+    return GRX_EVAL_ABORTED;
+}
+
 /// `solve` answers whether it could use the partition's old plan, as the `skipped` ones are taken to have
 /// done.
 template <class Core>
@@ -120,14 +137,12 @@ evaluation_type dimension_system_impl::solve_partitions(const partition_order &o
     for (auto next = order.begin(); next != order.end(); ++next) {
         const partition_frame frame(**next);
         incremental += solve(**next) ? 1 : 0;
-        if (check_abort()) {
-            // The application gets none of the solutions, so no partition may go on believing in its own.
-            for_each_backwards({order.begin(), next + 1}, &node_graph::abandon_evaluation);
-            drop_evaluation_caches();
-            return GRX_EVAL_ABORTED;
-        }
+        if (check_abort() || !can_hand_over_solution(**next))
+            return abandon({order.begin(), next + 1});
     }
     finish_partitions(order);
+    if (context.thrown)
+        return abandon(order);
 
     const int evaluated = skipped + static_cast<int>(order.size());
     if (incremental == 0)

@@ -56,6 +56,19 @@ void report_solved_geometry(const solve_geometry &shape, bool dependants_moved) 
         frustum::set_minor_radius(*minor_radius, application);
 }
 
+bool can_report_solved_geometry(const solve_geometry &shape) {
+    if (!shape.application_geometry)
+        return true;
+    const transform motion = shape.current_transform();
+    const auto &set_first_radius =
+        shape.kind == GRX_ELLIPSE ? frustum::set_major_radius : frustum::set_radius;
+    const bool has_radius = shape.kind == GRX_ELLIPSE || is_circular_kind(shape);
+    return (motion.is_identity() || frustum::transform.is_available()) &&
+           (!has_radius || motion.offset_1_is_zero() || set_first_radius.is_available()) &&
+           (shape.kind != GRX_ELLIPSE || motion.offset_2_is_zero() ||
+            frustum::set_minor_radius.is_available());
+}
+
 void notify_g_status(g_status_code old_status, g_status_code new_status, const solve_geometry &shape) {
     if (old_status != new_status && shape.application_geometry)
         frustum::g_status(old_status, new_status, shape.application_geometry);

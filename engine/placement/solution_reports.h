@@ -14,6 +14,9 @@ class solve_geometry;
 /// `dependants_moved` matters to offset curves only.
 void report_solved_geometry(const solve_geometry &shape, bool dependants_moved);
 
+/// Whether the application has every callback that this report needs. It is told of a missing one.
+bool can_report_solved_geometry(const solve_geometry &shape);
+
 /// The notices are sent only when the two values differ.
 void notify_g_status(g_status_code old_status, g_status_code new_status, const solve_geometry &shape);
 void notify_p_status(g_status_code old_status, g_status_code new_status, p_node &parameter);

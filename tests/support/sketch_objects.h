@@ -11,7 +11,7 @@ namespace sketch_solver::test {
 /// The numbers of a point, line, circle or ellipse; a kind leaves alone those that it does not have.
 struct figure {
     geometry_type_code kind = GRX_POINT;
-    vector2 position;            ///< the point, a point of the line, or the centre
+    vector2 position{};          ///< the point, a point of the line, or the centre
     vector2 direction{1.0, 0.0}; ///< of the line or the major axis
     double radius = 0.0;         ///< the major one of an ellipse
     double minor_radius = 0.0;
