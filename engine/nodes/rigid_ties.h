@@ -7,12 +7,7 @@
 
 namespace sketch_solver {
 
-/// Adds to `region` the node and what keeps a fixed position to it, going neither into `excluded` nor on from
-/// fixed or crowded nodes.
-void collect_rigid_region(g_node &geometry, visited_set<g_node> &region,
-                          std::initializer_list<const g_node *> excluded = {});
-
-/// Whether a connection joins the rigid regions of the two nodes.
+/// Whether a connection joins the two nodes, or what keeps a fixed position to them: their rigid regions.
 bool regions_are_tied(g_node &first, g_node &second);
 
 struct rigid_ties {
