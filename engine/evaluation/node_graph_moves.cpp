@@ -54,7 +54,6 @@ struct floating_part {
 
 void group_moved_components(std::span<const listed_move> moves, bool rotates,
                             std::vector<moved_component> &components) {
-    const scoped_value walks_whole_bodies(current_state.repartitioning, true);
     const visit_mark reached;
     std::vector<floating_part> parts;
     std::vector<g_node *> held;
