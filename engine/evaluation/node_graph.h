@@ -181,6 +181,7 @@ public:
     /// Labels and numbers that no node of this plan has yet. Directions and centres share one range.
     int new_rigid_label() { return ++label_count_; }
     int new_class_label() { return ++class_count_; }
+    int new_radius_label() { return ++radius_class_count_; }
     int new_value_node_serial() { return value_node_counter_++; }
     int new_cluster_number() { return cluster_counter_++; }
 
@@ -364,6 +365,7 @@ private:
 
     int label_count_ = 0;
     int class_count_ = 0;
+    int radius_class_count_ = 0;
     int value_node_counter_ = 1;
     int cluster_counter_ = 1;
 

@@ -119,6 +119,7 @@ int label_rigid_groups(const node_list &geometries) {
 struct class_counts {
     int classes = 0; ///< of one direction or one centre
     int perpendicular_classes = 0;
+    int radius_classes = 0;
 };
 
 class_counts number_label_classes(const node_list &geometries, bool include_unlinked) {
@@ -138,7 +139,7 @@ class_counts number_label_classes(const node_list &geometries, bool include_unli
         assign_labels(*geometry, counters, LABEL_IN_PLAY, include_unlinked);
         perpendicular_classes += std::exchange(counters.met_perpendicular, false) ? 1 : 0;
     }
-    return {counters.next_class - 1, perpendicular_classes};
+    return {counters.next_class - 1, perpendicular_classes, counters.next_radius - 1};
 }
 
 } // namespace
@@ -198,6 +199,7 @@ private:
         const class_counts counts = number_label_classes(geometries_, include_unlinked_);
         has_label_classes_ = counts.classes > 0;
         graph_.class_count_ = counts.classes + counts.perpendicular_classes;
+        graph_.radius_class_count_ = counts.radius_classes;
     }
 
     /// Lines at a distance from each other are parallel.
