@@ -37,6 +37,9 @@ struct solving_context : partition_census {
     /// Pairs of direction labels that the constraints force to be both equal and different.
     pair_list conflicts;
     evaluation_mode_record mode_record;
+    /// Local searches may be of any length, and some have been cut short: see `search_budget`.
+    bool searches_unlimited = false;
+    bool searches_postponed = false;
 
     /// Clears the census and the conflicts.
     void reset();
