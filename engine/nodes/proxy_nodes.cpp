@@ -52,7 +52,7 @@ radius_proxy_node::radius_proxy_node(g_node &geometry, node_list &list) : proxy_
 
 centre_proxy_node::centre_proxy_node(g_node &geometry, node_list &list) : proxy_node(geometry, list) {
     centre_label = subject.centre_label;
-    radius_label = top_owner()->new_class_label();
+    radius_label = top_owner()->new_radius_label();
 }
 
 } // namespace sketch_solver
