@@ -76,6 +76,8 @@ public:
     evaluation_state state() const { return state_; }
     solve_mode solving_mode() const { return solve_mode_; }
     change_state changes() const { return changes_; }
+    /// Of the move that is running; empty outside one.
+    std::span<const listed_move> moves() const { return moves_; }
     bool is_dragging() const { return kind_ == KIND_DRAG || kind_ == KIND_FULL_DRAG; }
     /// Evaluated twice in a row, with nothing changed then or since: solving again would give the same.
     bool is_at_rest() const;

@@ -8,6 +8,7 @@
 #include "engine/graph/value_linked_d_nodes.h"
 #include "engine/nodes/hub_node.h"
 #include "engine/placement/geometry_tests.h"
+#include "engine/rules/connections/connection_rules.h"
 #include "engine/rules/fixed_geometry/fixed_geometry_rules.h"
 
 namespace sketch_solver {
@@ -254,7 +255,8 @@ void node_graph::prepare_rules() {
     classify_fixed_radii(application_r_list);
     classify_fixed_radii(internal_r_list);
 
-    // not handled yet: restating directed distances by help lines; equal parameters; splines
+    prepare_directed_distances(*this);
+    // not handled yet: equal parameters; splines
     value_node_counter_ = 1;
     set_up_equal_distances(*this);
     set_up_midpoint_hubs(*this);

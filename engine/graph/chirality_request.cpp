@@ -1,6 +1,7 @@
 #include "engine/graph/chirality_request.h"
 
 #include "engine/evaluation/node_graph.h"
+#include "engine/graph/replacement_distance_d_node.h"
 #include "engine/graph/value_linked_d_nodes.h"
 #include "engine/nodes/value_node.h"
 #include "engine/placement/placement_request.h"
@@ -65,6 +66,14 @@ void refresh_side(const d_node &dimension) {
         placed->orientation = orientation;
 }
 
+/// The connection that decides the side of `dimension`: at `circle`, or with null as a whole.
+d_node &acting_connection(d_node &dimension, const g_node *circle) {
+    auto *replacement = dynamic_cast<replacement_distance_d_node *>(dimension.representative());
+    if (!replacement)
+        return dimension;
+    return circle ? replacement->tie_of(*circle) : *replacement;
+}
+
 void flip_and_refresh(d_node &dimension) {
     flip_branch(dimension);
     refresh_side(dimension);
@@ -115,13 +124,13 @@ bool chirality_request::can_apply() const {
 void chirality_request::apply() {
     if (!can_apply())
         return;
-    if (geometry_ && geometry_->is_circle_kind())
-        dimension.flip_chirality_at(geometry_);
+    const bool at_circle = geometry_ && geometry_->is_circle_kind();
+    d_node &acting = acting_connection(dimension, at_circle ? geometry_ : nullptr);
+    if (at_circle)
+        acting.flip_chirality_at(geometry_);
     else
-        flip_branch(dimension);
-    if (dimension.distance_direction().is_directed() && dimension.chirality() != 0)
-        negate_value(dimension);
-    refresh_side(dimension);
+        flip_branch(acting);
+    refresh_side(acting);
 }
 
 equal_distance_chirality_request::equal_distance_chirality_request(equal_distance_d_node &equality,

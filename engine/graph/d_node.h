@@ -301,7 +301,7 @@ public:
     help_choice_code help_case() const;
 
     /// Moves the help points to where the dimension acts on the solved geometry.
-    void update_help_points();
+    virtual void update_help_points();
 
     /// Where the dimension touches `end`; none when there is no such point.
     std::optional<vector2> help_point_on(const g_node &end) const;

@@ -89,10 +89,15 @@ public:
 
     /// The required value as last read; 0 for a type that has none.
     double value() const {
+        if (value_source_)
+            return value_source_->value();
         if (!(flags & ACCESS_HAS_VALUE))
             return 0.0;
         return offset + (flags & ACCESS_ABSOLUTE ? std::abs(value_) : value_);
     }
+
+    /// From now on the value is that of `source`, which must outlive this object.
+    void read_value_from(const dimension_value_access &source) { value_source_ = &source; }
 
     /// Changes the value of the record; does nothing without one.
     void set_value(double new_value);
@@ -194,6 +199,7 @@ private:
     bool same_help(const help_end &help, const dimension_value_access &other) const;
 
     double value_ = 0.0;
+    const dimension_value_access *value_source_ = nullptr;
     measuring_direction direction_;
     std::array<std::unique_ptr<help_end>, 2> help_; ///< filled from the front
     bool help_frozen_ = false;

@@ -1,0 +1,155 @@
+#include "engine/rules/connections/connection_rules.h"
+
+#include "engine/evaluation/node_graph.h"
+#include "engine/graph/angles.h"
+#include "engine/graph/replacement_distance_d_node.h"
+#include "engine/nodes/point_line_circle_shapes.h"
+#include "engine/nodes/shape_follower.h"
+#include "engine/placement/directed_distance.h"
+
+#include <map>
+
+namespace sketch_solver {
+namespace {
+
+enum distance_end { FIRST_END, SECOND_END };
+
+/// The line across a directed distance through the point where it meets one of its ends. None when the ends
+/// have no such points.
+std::optional<solve_line> measuring_line(const d_node &distance, distance_end end) {
+    const vector2 along = distance.distance_direction().unit();
+    const std::optional<closest_pair> points = nearest_points_along(
+        *distance.end_node_1->shape, *distance.end_node_2->shape, *distance.access, along);
+    if (!points)
+        return std::nullopt;
+    return solve_line(end == FIRST_END ? points->on_first : points->on_second, along.perpendicular());
+}
+
+/// Lets a measuring line start each solve on its geometry, wherever the application has put that meanwhile.
+class measuring_line_follower final : public shape_follower {
+public:
+    measuring_line_follower(const d_node &distance, distance_end end) : distance_(distance), end_(end) {}
+
+    void apply(solve_geometry &shape) override {
+        if (const std::optional<solve_line> line = measuring_line(distance_, end_))
+            shape.take_values_from(*line);
+    }
+
+private:
+    const d_node &distance_;
+    distance_end end_;
+};
+
+g_node &add_line(const solve_line &place, fix_state_code fix_state, node_graph &graph) {
+    auto &line = *new g_node(std::make_unique<solve_line>(place), graph.unknown_list);
+    line.fix_state = fix_state;
+    line.reset_solution();
+    return line;
+}
+
+/// The lines that stay where they are, from which a distance in a fixed direction takes its bearing.
+class reference_lines {
+public:
+    explicit reference_lines(node_graph &graph) : graph_(graph) {
+        visited_set<g_node> moved;
+        for (const listed_move &move : graph.moves())
+            moved.insert(move.geometry);
+        for (g_node *line : graph.unknown_list.members<g_node>())
+            if (line->is_line() && line->is_plainly_fixed() && !line->drag && !moved.contains(line))
+                by_slope_.emplace(slope_of(line->shape->line_direction()), line);
+    }
+
+    /// Makes one where there is none.
+    g_node &across(vector2 direction) {
+        const double slope = slope_of(direction.perpendicular());
+        const auto found = by_slope_.upper_bound(slope - angular_resolution());
+        if (found != by_slope_.end() && found->first < slope + angular_resolution())
+            return *found->second;
+
+        // Off every round number, so that nothing in the drawing happens to lie on it.
+        constexpr vector2 out_of_the_way{101.23456, 106.5432};
+        g_node &made = add_line({out_of_the_way, direction.perpendicular()}, FIX_FIXED, graph_);
+        by_slope_.emplace(slope, &made);
+        return made;
+    }
+
+private:
+    /// The same for both senses of a direction. It wraps round at an angle that nobody draws, where the only
+    /// harm is a second line.
+    static double slope_of(vector2 direction) {
+        return std::fmod(angle_of_vector(direction) + 1.0, half_turn);
+    }
+
+    node_graph &graph_;
+    std::map<double, g_node *> by_slope_;
+};
+
+/// How the measuring lines of one distance must lie.
+struct bearing {
+    g_node &reference;
+    dimension_type_code relation;
+};
+
+struct tied_line {
+    g_node *line;
+    d_node *tie;
+    /// It lies on a line of the drawing that has the bearing already.
+    bool has_bearing;
+};
+
+tied_line add_measuring_line(const d_node &distance, distance_end end, const bearing &wanted,
+                             node_graph &graph) {
+    const solve_line place = *measuring_line(distance, end);
+    g_node &line = add_line(place, FIX_FREE, graph);
+    line.shape_hook = std::make_unique<measuring_line_follower>(distance, end);
+
+    g_node &geometry = end == FIRST_END ? *distance.end_node_1 : *distance.end_node_2;
+    const std::optional<touching_line> drawn =
+        geometry.find_touching_line_parallel_to(wanted.reference, place.line_point(), wanted.relation);
+    if (!drawn) {
+        const dimension_type_code contact = geometry.is_point() ? GRX_COINCIDENT : GRX_TANGENT;
+        return {&line, line.add_internal_d(geometry, contact, graph.internal_d_list), false};
+    }
+    d_node *identity =
+        line.add_internal_d(*drawn->line, GRX_COINCIDENT, graph.internal_d_list, nullptr, false);
+    identity->add_parallel_for_lines(graph.internal_d_list, true);
+    return {&line, identity, true};
+}
+
+void replace_distance(d_node &distance, const bearing &wanted, node_graph &graph) {
+    const tied_line first = add_measuring_line(distance, FIRST_END, wanted, graph);
+    const tied_line second = add_measuring_line(distance, SECOND_END, wanted, graph);
+
+    auto *replacement = new replacement_distance_d_node(distance, {first.line, second.line},
+                                                        {first.tie, second.tie}, graph.internal_d_list);
+    replacement->add_parallel_for_lines(graph.internal_d_list, true);
+    if (!first.has_bearing && !second.has_bearing)
+        wanted.reference.add_internal_d(*first.line, wanted.relation, graph.internal_d_list);
+}
+
+} // namespace
+
+void prepare_directed_distances(node_graph &graph) {
+    std::optional<reference_lines> references;
+    for (const node_list *list : {&graph.application_d_list, &graph.automatic_d_list}) {
+        for (d_node *distance : list->members<d_node>()) {
+            const measuring_direction direction = distance->distance_direction();
+            // not handled yet: a directed distance from an ellipse or a curve, which has no measuring line
+            if (!direction.is_directed() || distance->first_end->is_disabled() ||
+                !measuring_line(*distance, FIRST_END))
+                continue;
+
+            if (direction.kind == GRX_FIXED_DIRECTION) {
+                if (!references)
+                    references.emplace(graph);
+                replace_distance(*distance, {references->across(direction.unit()), GRX_PARALLEL}, graph);
+            } else {
+                const bool is_across = direction.kind == GRX_PERPENDICULAR_TO_LINE;
+                replace_distance(*distance, {*direction.line, is_across ? GRX_PARALLEL : GRX_PERPENDICULAR},
+                                 graph);
+            }
+        }
+    }
+}
+
+} // namespace sketch_solver
