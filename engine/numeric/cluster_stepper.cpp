@@ -123,6 +123,21 @@ bool cluster_stepper::find_least_squares_step() {
     return svd_least_squares(jacobian, residuals, step);
 }
 
+// Each row gets a slack unknown of its own; the shortest solution shares the residuals between both kinds.
+bool cluster_stepper::find_damped_step(double damping) {
+    const int columns = cluster.unknowns + cluster.rows;
+    damped_jacobian.reshape(cluster.rows, columns);
+    damped_step.resize(columns);
+    for (int row = 0; row < cluster.rows; ++row) {
+        std::copy_n(jacobian.row(row), cluster.unknowns, damped_jacobian.row(row));
+        damped_jacobian(row, cluster.unknowns + row) = damping;
+    }
+    if (!solver.solve(cluster.rows, columns, damped_jacobian, residuals, damped_step))
+        return false;
+    std::copy_n(damped_step.begin(), cluster.unknowns, step.begin());
+    return true;
+}
+
 double cluster_stepper::bound_step() {
     double fraction = 1.0;
     for (int column = 0; column < cluster.unknowns; ++column)
@@ -184,16 +199,12 @@ bool cluster_stepper::backtrack(double &previous, int tries) {
     return false;
 }
 
-void cluster_stepper::hold_collapsed_radii() {
+bool cluster_stepper::after_step(bool step_taken) {
     constexpr double margin = 1.1;
     for_each_free_radius(cluster, [](member_record &record, int component, double radius) {
         if (radius < margin * smallest_radius())
             set_var_fixed(record, component, component_fix::at_lower_bound);
     });
-}
-
-bool cluster_stepper::after_step(bool step_taken) {
-    hold_collapsed_radii();
     return wrap_parameters(step_taken);
 }
 

@@ -42,6 +42,8 @@ public:
     bool find_newton_step();
     /// The step for a singular system; false when the equations do not depend on the unknowns at all.
     bool find_least_squares_step();
+    /// The step that makes |residuals after it|^2 + |damping * step|^2 smallest.
+    bool find_damped_step(double damping);
     /// Shortens the step to the step bounds and answers the fraction that is left.
     double bound_step();
     /// Shortens the step so that no radius collapses; false when nothing is left of it.
@@ -54,9 +56,8 @@ public:
     /// Applies the step, or the longest of its halves, quarters... that does not raise the merit above
     /// `previous`, and updates that. After a failure the last try stands.
     bool backtrack(double &previous, int tries);
-    /// Holds the radii that have reached their lower bound from now on.
-    void hold_collapsed_radii();
-    /// Ends a step, taken or refused; true when the residuals must be computed again.
+    /// Ends a step, taken or refused: radii that have reached their lower bound are held from now on. True
+    /// when the residuals must be computed again.
     bool after_step(bool step_taken);
     /// Displaces all unknowns irregularly by up to `factor` times half a percent of the cluster's size, to
     /// leave special positions. The same in every run.
@@ -88,6 +89,8 @@ private:
     void move_by(const dense_vector &increments);
 
     linear_solver solver;
+    dense_matrix damped_jacobian;
+    dense_vector damped_step;
 };
 
 } // namespace sketch_solver

@@ -76,17 +76,12 @@ redundancy_verdict redundancy_analysis::classify() {
                    : redundancy_verdict::refused;
 
     // When the logical constraints are independent where they hold, the rank of all rows there decides.
-    renumber_rows([](const equation &member) { return member.is_redundancy_candidate(); });
-    const bool logic_holds = trial_solve(trial_mode::plain);
+    const bool logic_holds = solve_logical_constraints();
     if (logic_holds) {
         const rank_result logic = stepper.rank_test();
-        if (logic.extra == 0 && logic.rank == cluster.rows) {
-            renumber_rows(any_equation);
-            const rank_result all = stepper.rank_test();
-            const bool independent =
-                all.rank + all.extra == cluster.rows || (all.rank == cluster.rows && !over_determined());
-            return independent ? redundancy_verdict::consistent : redundancy_verdict::conflicting;
-        }
+        if (logic.extra == 0 && logic.rank == cluster.rows)
+            return all_rows_independent() || independent_at_another_place() ? redundancy_verdict::consistent
+                                                                            : redundancy_verdict::conflicting;
     }
 
     renumber_rows(any_equation);
@@ -97,6 +92,26 @@ redundancy_verdict redundancy_analysis::classify() {
     return logic_holds && stepper.rank_test().rank == cluster.rows
                ? redundancy_verdict::consistent_without_ratio
                : redundancy_verdict::conflicting;
+}
+
+bool redundancy_analysis::solve_logical_constraints() {
+    renumber_rows([](const equation &member) { return member.is_redundancy_candidate(); });
+    return trial_solve(trial_mode::plain);
+}
+
+bool redundancy_analysis::all_rows_independent() {
+    renumber_rows(any_equation);
+    const rank_result all = stepper.rank_test();
+    return all.rank + all.extra == cluster.rows || (all.rank == cluster.rows && !over_determined());
+}
+
+/// The perturbation may have hit a singular place by chance. A true surplus shows everywhere.
+bool redundancy_analysis::independent_at_another_place() {
+    if (over_determined())
+        return false;
+    stepper.perturb(-0.5);
+    const bool logic_holds = solve_logical_constraints();
+    return all_rows_independent() && logic_holds;
 }
 
 redundancy_verdict redundancy_analysis::classify_thoroughly() {

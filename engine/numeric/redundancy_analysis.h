@@ -41,6 +41,9 @@ private:
         int deficiency = 0;
     };
 
+    bool solve_logical_constraints();
+    bool all_rows_independent();
+    bool independent_at_another_place();
     redundancy_verdict classify_thoroughly();
     bool drop_implied_constraints();
     bool over_determined() const;

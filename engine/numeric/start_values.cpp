@@ -15,7 +15,7 @@ void start_values::save(const numeric_cluster &cluster) {
     for (const member_record &record : cluster.members) {
         const value_node *shared = record.node->as_value_node();
         member_places.push_back({record.node->shape->selected_transform(), record.vars.reference_point,
-                                 shared ? shared->value : 0.0});
+                                 record.fixed, shared ? shared->value : 0.0});
     }
 
     help_places.clear();
@@ -35,6 +35,7 @@ void start_values::restore(numeric_cluster &cluster) const {
     for (member_record &record : cluster.members) {
         record.node->set_transform_for_mode(place->motion);
         record.vars.reference_point = place->reference_point;
+        record.fixed = place->fixed;
         if (value_node *shared = record.node->as_value_node())
             shared->value = place->value;
         ++place;

@@ -3,7 +3,9 @@
 #include "engine/curves/curve_handle.h"
 #include "engine/graph/transform.h"
 #include "engine/graph/vector2.h"
+#include "engine/numeric/cluster_records.h"
 
+#include <array>
 #include <vector>
 
 namespace sketch_solver {
@@ -22,6 +24,7 @@ private:
     struct member_place {
         transform motion;
         vector2 reference_point;
+        std::array<component_fix, max_components> fixed;
         double value; ///< of a value node
     };
     struct help_place {

@@ -1,0 +1,55 @@
+#include "engine/numeric/damped_descent.h"
+
+#include "engine/evaluation/abort_check.h"
+#include "engine/numeric/cluster_stepper.h"
+#include "engine/numeric/numeric_cluster.h"
+#include "engine/numeric/start_values.h"
+
+#include <algorithm>
+
+namespace sketch_solver {
+namespace {
+
+constexpr int most_tries = 100;
+/// The damping compares with the length of a row's gradient, which is about 1.
+constexpr double first_damping = 1.0;
+constexpr double least_damping = 1e-6;
+constexpr double damping_factor = 2.0;
+/// A step that keeps more of the merit than this has come to the bottom of a valley without a solution.
+constexpr double stagnation = 0.9995;
+
+} // namespace
+
+bool descend_to_solution(cluster_stepper &stepper) {
+    numeric_cluster &cluster = stepper.cluster;
+    start_values last_place;
+    double damping = first_damping;
+    double merit = stepper.merit();
+    for (int tries = 0; tries < most_tries && !check_abort(); ++tries) {
+        if (stepper.converged(accuracy::resolution))
+            return true;
+        stepper.fill_jacobian();
+        if (!stepper.find_damped_step(damping))
+            return false;
+        stepper.bound_step();
+        if (!stepper.step_check())
+            return false;
+
+        last_place.save(cluster);
+        stepper.apply_step();
+        const double reached = stepper.merit();
+        if (reached < merit) {
+            if (reached > stagnation * merit)
+                return false;
+            merit = reached;
+            damping = std::max(damping / damping_factor, least_damping);
+        } else {
+            last_place.restore(cluster);
+            stepper.merit();
+            damping *= damping_factor;
+        }
+    }
+    return false;
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,14 @@
+#pragma once
+
+namespace sketch_solver {
+
+class cluster_stepper;
+
+/// Lowers the merit by damped least-squares steps until the equations hold within the resolutions, which is
+/// answered, or until it no longer falls.
+///
+/// From a start far off, Newton steps tend to run into a singular place and end there. These steps are
+/// slower, but shortest where the equations say least, and so get past it.
+bool descend_to_solution(cluster_stepper &stepper);
+
+} // namespace sketch_solver
