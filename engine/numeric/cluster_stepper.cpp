@@ -90,14 +90,19 @@ double cluster_stepper::merit() {
 
 void cluster_stepper::fill_jacobian() {
     const double model_size = linear_resolution() / angular_resolution();
-    jacobian.reshape(cluster.work_size(), cluster.work_size());
+    jacobian.reshape(cluster.rows, cluster.unknowns);
     step_bounds.fill(std::min(model_size, 2.0 * cluster.scale_with_origin));
     for_each_row_owner(cluster, [&](equation &owner) { owner.add_derivatives(jacobian, step_bounds); });
 }
 
 rank_result cluster_stepper::rank_test(std::vector<bool> *row_flags, rank_options options) {
     fill_jacobian();
-    return svd_rank(jacobian, row_flags, options);
+    return svd_rank(jacobian.to_dense_square(), row_flags, options);
+}
+
+bool cluster_stepper::has_independent_rows() {
+    fill_jacobian();
+    return solver.has_independent_rows(jacobian);
 }
 
 bool cluster_stepper::converged(accuracy wanted) const {
@@ -114,28 +119,15 @@ bool cluster_stepper::converged(accuracy wanted) const {
     return true;
 }
 
-bool cluster_stepper::find_newton_step() {
-    return solver.solve(cluster.rows, cluster.unknowns, jacobian, residuals, step);
-}
+bool cluster_stepper::find_newton_step() { return solver.solve(jacobian, residuals, step); }
 
 bool cluster_stepper::find_least_squares_step() {
     step.resize(cluster.work_size());
-    return svd_least_squares(jacobian, residuals, step);
+    return svd_least_squares(jacobian.to_dense_square(), residuals, step);
 }
 
-// Each row gets a slack unknown of its own; the shortest solution shares the residuals between both kinds.
 bool cluster_stepper::find_damped_step(double damping) {
-    const int columns = cluster.unknowns + cluster.rows;
-    damped_jacobian.reshape(cluster.rows, columns);
-    damped_step.resize(columns);
-    for (int row = 0; row < cluster.rows; ++row) {
-        std::copy_n(jacobian.row(row), cluster.unknowns, damped_jacobian.row(row));
-        damped_jacobian(row, cluster.unknowns + row) = damping;
-    }
-    if (!solver.solve(cluster.rows, columns, damped_jacobian, residuals, damped_step))
-        return false;
-    std::copy_n(damped_step.begin(), cluster.unknowns, step.begin());
-    return true;
+    return solver.solve(jacobian, residuals, step, damping);
 }
 
 double cluster_stepper::bound_step() {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "engine/numeric/dense_matrix.h"
-#include "engine/numeric/linear_solvers.h"
 #include "engine/numeric/rank_analysis.h"
+#include "engine/numeric/sparse_solver.h"
 
 #include <vector>
 
@@ -19,8 +19,7 @@ enum class accuracy {
 /// The moves of which every iteration on a cluster is made, and their work storage, which is reused from step
 /// to step. Needs the cluster's equations built; follows changes of their rows.
 ///
-/// All unknowns and all residuals are lengths. The matrix is square, so that it can be handed to the rank
-/// analysis; what lies beyond the rows or the unknowns is zero.
+/// All unknowns and all residuals are lengths.
 class cluster_stepper {
 public:
     explicit cluster_stepper(numeric_cluster &solved_cluster);
@@ -33,6 +32,9 @@ public:
     void fill_jacobian();
     /// Fills the Jacobian and finds its rank.
     rank_result rank_test(std::vector<bool> *row_flags = nullptr, rank_options options = {});
+    /// Fills the Jacobian and answers whether its rows are independent beyond doubt. Far cheaper than the
+    /// rank.
+    bool has_independent_rows();
     /// Judges the residuals of the last `merit`.
     bool converged(accuracy wanted) const;
 
@@ -77,7 +79,7 @@ public:
     bool wrap_parameters(bool step_taken);
 
     numeric_cluster &cluster;
-    dense_matrix jacobian;
+    sparse_matrix jacobian;
     dense_vector residuals;
     dense_vector step;
     dense_vector step_bounds;
@@ -88,9 +90,7 @@ public:
 private:
     void move_by(const dense_vector &increments);
 
-    linear_solver solver;
-    dense_matrix damped_jacobian;
-    dense_vector damped_step;
+    sparse_solver solver;
 };
 
 } // namespace sketch_solver

@@ -82,7 +82,7 @@ void contact_point_equation::add_residuals(dense_vector &residuals) {
                                     : radii_sine(point, circle, touched).value());
 }
 
-void contact_point_equation::add_derivatives(dense_matrix &jacobian, dense_vector &step_bounds) {
+void contact_point_equation::add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) {
     row_geometry point(cluster, *triangle.point);
     row_geometry centre(cluster, circle);
     row_geometry other(cluster, touched);
@@ -95,7 +95,7 @@ void contact_point_equation::add_derivatives(dense_matrix &jacobian, dense_vecto
         add_record_row(jacobian, step_bounds, first_row, *geometry);
 }
 
-void contact_point_equation::add_second_derivatives(dense_matrix &hessian, dense_vector &step_bounds,
+void contact_point_equation::add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds,
                                                     int /*row*/, double weight) {
     curvature_sum sum{hessian, step_bounds, weight};
     const row_geometry point(cluster, *triangle.point);

@@ -6,6 +6,7 @@
 #include "engine/numeric/component_roles.h"
 #include "engine/numeric/dense_matrix.h"
 #include "engine/numeric/numeric_cluster.h"
+#include "engine/numeric/sparse_matrix.h"
 
 #include <algorithm>
 #include <cmath>
@@ -65,7 +66,7 @@ row_geometry::row_geometry(numeric_cluster &cluster, const g_node &node)
     init_var_scales();
 }
 
-void add_record_row(dense_matrix &jacobian, dense_vector &step_bounds, int row,
+void add_record_row(sparse_matrix &jacobian, dense_vector &step_bounds, int row,
                     const row_geometry &geometry) {
     for_each_free_component(geometry, [&](const free_component &unknown) {
         const double derivative = geometry.derivative[unknown.index] * unknown.rate;
@@ -74,7 +75,7 @@ void add_record_row(dense_matrix &jacobian, dense_vector &step_bounds, int row,
     });
 }
 
-void add_shared_distance_column(numeric_cluster &cluster, const d_node &connection, dense_matrix &jacobian,
+void add_shared_distance_column(numeric_cluster &cluster, const d_node &connection, sparse_matrix &jacobian,
                                 int row) {
     // not handled yet: the column of a variable that holds the value of the connection
     if (!connection.is_shared_distance())

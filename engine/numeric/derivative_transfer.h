@@ -12,10 +12,10 @@
 namespace sketch_solver {
 
 class d_node;
-class dense_matrix;
 class dense_vector;
 class g_node;
 class numeric_cluster;
+class sparse_matrix;
 struct member_record;
 
 // not handled yet: members of sets, whose derivatives go to the unknowns of the set, and offset curves
@@ -47,10 +47,11 @@ derivative_block position_block(Entry entry) {
 
 /// Adds the geometry's derivatives to a row of the Jacobian, and lowers the step bounds of the columns
 /// on which the row depends noticeably. Fixed components are passed over.
-void add_record_row(dense_matrix &jacobian, dense_vector &step_bounds, int row, const row_geometry &geometry);
+void add_record_row(sparse_matrix &jacobian, dense_vector &step_bounds, int row,
+                    const row_geometry &geometry);
 
 /// Adds the derivative with respect to the value of a shared distance; nothing for other connections.
-void add_shared_distance_column(numeric_cluster &cluster, const d_node &connection, dense_matrix &jacobian,
+void add_shared_distance_column(numeric_cluster &cluster, const d_node &connection, sparse_matrix &jacobian,
                                 int row);
 
 /// Adds the second derivatives of one row, times a weight, to a symmetric matrix.
@@ -70,7 +71,7 @@ struct curvature_sum {
     /// The second derivative by the angle of a line.
     void add_angle(const row_geometry &line, double derivative);
 
-    dense_matrix &hessian;
+    sparse_matrix &hessian;
     dense_vector &step_bounds;
     double weight;
 };

@@ -27,29 +27,11 @@ constexpr double least_turn_cosine = 0.7;
 /// of a parallelogram do, and a step this short may pass straight through.
 constexpr double crossing_fraction = 1e-3;
 
-/// Whether the determinant of a square matrix is clearly below zero. Destroys the matrix.
-bool has_negative_determinant(dense_matrix &matrix) {
-    const int size = matrix.rows();
-    const double negligible = 1e-10 * matrix.max_abs();
-    bool negative = false;
-    for (int column = 0; column < size; ++column) {
-        int pivot = column;
-        for (int row = column + 1; row < size; ++row)
-            if (std::abs(matrix(row, column)) > std::abs(matrix(pivot, column)))
-                pivot = row;
-        if (std::abs(matrix(pivot, column)) <= negligible)
-            return false;
-        if (pivot != column) {
-            std::swap_ranges(matrix.row(pivot), matrix.row(pivot) + size, matrix.row(column));
-            negative = !negative;
-        }
-        negative ^= matrix(column, column) < 0.0;
-        for (int row = column + 1; row < size; ++row)
-            if (matrix(row, column) != 0.0)
-                add_multiple(matrix.row(row) + column, -matrix(row, column) / matrix(column, column),
-                             matrix.row(column) + column, size - column);
-    }
-    return negative;
+double row_length(const sparse_matrix &matrix, int row) {
+    double squares = 0.0;
+    for (const sparse_matrix::element &stored : matrix.row(row))
+        squares += stored.value * stored.value;
+    return std::sqrt(squares);
 }
 
 } // namespace
@@ -120,22 +102,24 @@ void drag_driver::fill_bordered_system() {
             member->add_second_derivatives(bordered, stepper.step_bounds, row,
                                            -multipliers[member->first_row + row]);
 
-    for (int column = 0; column < unknowns; ++column) {
+    for (int column = 0; column < unknowns; ++column)
         bordered(column, column) += damping;
-        right_hand_side[column] = gradient(0, column);
-    }
+    right_hand_side.zero();
+    for (const auto [column, slope] : gradient.row(0))
+        right_hand_side[column] = slope;
     for (int row = 0; row < rows; ++row) {
-        for (int column = 0; column < unknowns; ++column)
-            if (const double slope = start_jacobian(row, column); slope != 0.0)
-                bordered(unknowns + row, column) = bordered(column, unknowns + row) = -slope;
+        for (const auto [column, slope] : start_jacobian.row(row)) {
+            bordered.append(unknowns + row, column, -slope);
+            bordered.append(column, unknowns + row, -slope);
+        }
         right_hand_side[unknowns + row] = -stepper.residuals[row];
     }
 }
 
 bool drag_driver::find_step() {
     fill_bordered_system();
-    return solver.solve(unknowns + rows, unknowns + rows, bordered, right_hand_side, solution) ||
-           svd_least_squares(bordered, right_hand_side, solution);
+    return solver.solve(bordered, right_hand_side, solution) ||
+           svd_least_squares(bordered.to_dense_square(), right_hand_side, solution);
 }
 
 double drag_driver::step_length() const {
@@ -148,8 +132,10 @@ double drag_driver::step_length() const {
 /// d . (H + damping) d. Where it is not positive the step leads towards a farthest place, not a nearest.
 double drag_driver::step_curvature() const {
     double curvature = 0.0;
-    for (int column = 0; column < unknowns; ++column)
-        curvature += solution[column] * dot_product(bordered.row(column), solution.data(), unknowns);
+    for (int row = 0; row < unknowns; ++row)
+        for (const auto [column, value] : bordered.row(row))
+            if (column < unknowns)
+                curvature += solution[row] * value * solution[column];
     return curvature;
 }
 
@@ -214,20 +200,18 @@ bool drag_driver::return_to_equations() {
 /// between a solution and its mirror image.
 bool drag_driver::stayed_on_branch() {
     stepper.fill_jacobian();
+    start_columns.assign_transposed(start_jacobian);
     overlap.reshape(rows, rows);
     for (int row = 0; row < rows; ++row) {
-        const double *now = stepper.jacobian.row(row);
-        for (int column = 0; column < unknowns; ++column)
-            if (now[column] != 0.0)
-                for (int start_row = 0; start_row < rows; ++start_row)
-                    overlap(row, start_row) += now[column] * start_jacobian(start_row, column);
+        for (const auto [column, now] : stepper.jacobian.row(row))
+            for (const auto [start_row, then] : start_columns.row(column))
+                overlap(row, start_row) += now * then;
 
-        const double *then = start_jacobian.row(row);
-        const double lengths = std::sqrt(dot_product(now, now, unknowns) * dot_product(then, then, unknowns));
+        const double lengths = row_length(stepper.jacobian, row) * row_length(start_jacobian, row);
         if (overlap(row, row) < least_turn_cosine * lengths)
             return false;
     }
-    return !has_negative_determinant(overlap);
+    return !solver.has_negative_determinant(overlap);
 }
 
 double drag_driver::objective_value() const {
@@ -240,8 +224,8 @@ double drag_driver::objective_value() const {
 /// By how much rounding alone can change the objective. The last steps gain less than that.
 double drag_driver::objective_noise() const {
     double sensitivity = 0.0;
-    for (int column = 0; column < unknowns; ++column)
-        sensitivity += std::abs(gradient(0, column));
+    for (const sparse_matrix::element &slope : gradient.row(0))
+        sensitivity += std::abs(slope.value);
     for (const double multiplier : multipliers)
         sensitivity += std::abs(multiplier);
     return sensitivity * stepper.linear_tolerance + epsilon * objective_value();

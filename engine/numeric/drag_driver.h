@@ -1,8 +1,8 @@
 #pragma once
 
 #include "engine/numeric/dense_matrix.h"
-#include "engine/numeric/linear_solvers.h"
 #include "engine/numeric/numeric_cluster.h"
+#include "engine/numeric/sparse_solver.h"
 #include "engine/numeric/start_values.h"
 
 namespace sketch_solver {
@@ -48,15 +48,18 @@ private:
 
     // At the valid place from which the next step starts
     start_values start;
-    dense_matrix start_jacobian;
-    dense_matrix gradient; ///< of the objective, in one row
+    sparse_matrix start_jacobian;
+    sparse_matrix gradient; ///< of the objective, in one row
     dense_vector multipliers;
 
-    dense_matrix bordered;
+    sparse_matrix bordered;
     dense_vector right_hand_side;
     dense_vector solution; ///< the step, then the multipliers at its end
-    dense_matrix overlap;  ///< work storage of `stayed_on_branch`
-    linear_solver solver;
+    // Work storage of `stayed_on_branch`
+    sparse_matrix start_columns;
+    sparse_matrix overlap;
+
+    sparse_solver solver;
     double damping;
 };
 

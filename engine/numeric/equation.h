@@ -5,11 +5,11 @@
 namespace sketch_solver {
 
 class connector;
-class dense_matrix;
 class dense_vector;
 class equation_list;
 class g_node;
 class numeric_cluster;
+class sparse_matrix;
 class visit_mark;
 
 enum class equation_kind {
@@ -73,11 +73,11 @@ public:
     /// Writes the residuals of all rows.
     virtual void add_residuals(dense_vector &residuals) = 0;
     /// Adds the first derivatives of all rows, and lowers the step bounds of the columns they depend on.
-    virtual void add_derivatives(dense_matrix &jacobian, dense_vector &step_bounds) = 0;
+    virtual void add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) = 0;
     /// Adds `weight` times the second derivatives of one row, counted from 0 within the equation, to a
     /// symmetric matrix whose leading rows and columns are the unknowns. The curvature of all rows can
     /// thus be summed up in one matrix.
-    virtual void add_second_derivatives(dense_matrix & /*hessian*/, dense_vector & /*step_bounds*/,
+    virtual void add_second_derivatives(sparse_matrix & /*hessian*/, dense_vector & /*step_bounds*/,
                                         int /*row*/, double /*weight*/) {}
     /// The value that a drag makes small, for an equation on the objective list.
     virtual double measure() { return 1.0; }

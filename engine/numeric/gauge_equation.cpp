@@ -1,12 +1,13 @@
 #include "engine/numeric/gauge_equation.h"
 
 #include "engine/numeric/dense_matrix.h"
+#include "engine/numeric/sparse_matrix.h"
 
 namespace sketch_solver {
 
 void gauge_equation::add_residuals(dense_vector &residuals) { residuals[first_row] = 0.0; }
 
-void gauge_equation::add_derivatives(dense_matrix &jacobian, dense_vector & /*step_bounds*/) {
+void gauge_equation::add_derivatives(sparse_matrix &jacobian, dense_vector & /*step_bounds*/) {
     for (int column : columns)
         jacobian(first_row, column) += 1.0;
 }

@@ -15,7 +15,7 @@ public:
 
     equation_kind kind() const override { return equation_kind::gauge; }
     void add_residuals(dense_vector &residuals) override;
-    void add_derivatives(dense_matrix &jacobian, dense_vector &step_bounds) override;
+    void add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) override;
     bool counts_in_mode(trial_pass pass) const override { return pass != trial_pass::alignments; }
     bool is_redundancy_candidate() const override { return true; }
 

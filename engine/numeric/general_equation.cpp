@@ -126,7 +126,7 @@ double general_equation::distance_residual() const {
            signs.second * radius_or_zero(second) - required_distance();
 }
 
-void general_equation::add_derivatives(dense_matrix &jacobian, dense_vector &step_bounds) {
+void general_equation::add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) {
     for (int row = 0; row < row_count; ++row) {
         row_geometry first(cluster, *connection.first_end_node());
         row_geometry second(cluster, *connection.second_end_node());
@@ -178,7 +178,7 @@ void general_equation::differentiate_distance(row_geometry &first, row_geometry 
     }
 }
 
-void general_equation::add_second_derivatives(dense_matrix &hessian, dense_vector &step_bounds, int /*row*/,
+void general_equation::add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds, int /*row*/,
                                               double weight) {
     curvature_sum sum{hessian, step_bounds, weight};
     const row_geometry first(cluster, *connection.first_end_node());

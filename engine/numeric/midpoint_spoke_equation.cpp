@@ -141,7 +141,7 @@ void midpoint_spoke_equation::add_residuals(dense_vector &residuals) {
     with_bisector([&](const auto &bisector) { residuals[first_row] = bisector.distance(); });
 }
 
-void midpoint_spoke_equation::add_derivatives(dense_matrix &jacobian, dense_vector &step_bounds) {
+void midpoint_spoke_equation::add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) {
     row_geometry first(cluster, *hub.end_1_geometry());
     row_geometry second(cluster, *hub.end_2_geometry());
     row_geometry middle(cluster, *hub.third_geometry());
@@ -150,7 +150,7 @@ void midpoint_spoke_equation::add_derivatives(dense_matrix &jacobian, dense_vect
         add_record_row(jacobian, step_bounds, first_row, *geometry);
 }
 
-void midpoint_spoke_equation::add_second_derivatives(dense_matrix &hessian, dense_vector &step_bounds,
+void midpoint_spoke_equation::add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds,
                                                      int /*row*/, double weight) {
     curvature_sum sum{hessian, step_bounds, weight};
     const row_geometry first(cluster, *hub.end_1_geometry());

@@ -64,7 +64,7 @@ public:
         : cluster(built_cluster), stepper(cluster), allow_partial(partial_allowed),
           analyse_overdefined(overdefined_wanted) {}
 
-    analysis_result run() {
+    analysis_result run(bool ratio_wanted) {
         if (cluster.unknowns == 0)
             return analysis_result::refused;
         if (cluster.rows == 0)
@@ -74,6 +74,8 @@ public:
 
         // A drawing is full of special positions; the rank that matters is the one next to them.
         stepper.perturb(1.0);
+        if (!ratio_wanted && redundancy_analysis(stepper).finds_nothing_redundant())
+            return floats_without_slack() ? analysis_result::refused : analysis_result::accepted;
         const rank_result found = stepper.rank_test(nullptr, {.loose = cluster.near_circular_ellipse});
         if (found.rank + found.extra != cluster.rows)
             return judge_dependent_rows();
@@ -182,7 +184,7 @@ analysis_result numeric_cluster::solve(double *ratio, bool allow_partial, bool a
     if ((analyse_unsolved || requires_numeric()) &&
         cluster_builder(*this).build_equations(analyse_overdefined)) {
         system_analysis analysis(*this, allow_partial, analyse_overdefined);
-        result = analysis.run();
+        result = analysis.run(ratio != nullptr);
         if (ratio && result == analysis_result::accepted)
             *ratio = analysis.ratio;
     }

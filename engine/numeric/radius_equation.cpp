@@ -31,7 +31,7 @@ radius_equation::radius_equation(int row, r_node &radius, equation_list &list)
 
 void radius_equation::add_residuals(dense_vector &residuals) { residuals[first_row] = connection.residual(); }
 
-void radius_equation::add_derivatives(dense_matrix &jacobian, dense_vector &step_bounds) {
+void radius_equation::add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) {
     row_geometry dimensioned(cluster, *connection.first_end->owner_node());
     dimensioned.derivative[component_of(connection.type)] = 1.0;
     add_record_row(jacobian, step_bounds, first_row, dimensioned);

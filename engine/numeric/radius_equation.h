@@ -13,7 +13,7 @@ public:
 
     equation_kind kind() const override { return equation_kind::radius; }
     void add_residuals(dense_vector &residuals) override;
-    void add_derivatives(dense_matrix &jacobian, dense_vector &step_bounds) override;
+    void add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) override;
     bool is_satisfied(const dense_vector &residuals, double linear_tolerance,
                       double angular_tolerance) const override;
     void mark_over_defined() override;

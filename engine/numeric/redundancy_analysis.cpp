@@ -6,6 +6,7 @@
 #include "engine/numeric/cluster_stepper.h"
 #include "engine/numeric/numeric_cluster.h"
 #include "engine/numeric/rigid_motion_slack.h"
+#include "engine/numeric/start_values.h"
 
 #include <algorithm>
 #include <vector>
@@ -67,6 +68,39 @@ void redundancy_analysis::renumber_rows(Test test) {
         else if (member.has_rows())
             member.first_row = ROWS_NONE;
     });
+}
+
+// Some dependencies show only where the logical constraints hold, and hold well enough for rounding errors to
+// be all that is left of a dependent row.
+bool redundancy_analysis::finds_nothing_redundant() {
+    if (!stepper.has_independent_rows())
+        return false;
+    bool has_logic = false;
+    cluster.for_each_equation([&](const equation &member) { has_logic |= member.is_redundancy_candidate(); });
+    if (!has_logic)
+        return true;
+
+    start_values start;
+    start.save(cluster);
+    const bool logic_holds = solve_logical_constraints() && polish();
+    renumber_rows(any_equation);
+    if (logic_holds && stepper.has_independent_rows())
+        return true;
+    start.restore(cluster);
+    return false;
+}
+
+/// From within the resolutions to the rounding level, which at a regular place takes a step or two.
+bool redundancy_analysis::polish() {
+    constexpr int most_steps = 2;
+    for (int steps = 0; steps < most_steps && !stepper.converged(accuracy::rounding); ++steps) {
+        stepper.fill_jacobian();
+        if (!stepper.find_newton_step() || !stepper.step_check())
+            return false;
+        stepper.apply_step();
+        stepper.merit();
+    }
+    return stepper.converged(accuracy::rounding);
 }
 
 redundancy_verdict redundancy_analysis::classify() {
@@ -276,7 +310,7 @@ bool redundancy_analysis::set_dependent_row_aside(trial_mode mode) {
 /// singular system counts as singular.
 redundancy_analysis::dependent_row redundancy_analysis::find_dependent_row(bool widen) const {
     std::vector<bool> flags;
-    const rank_result found = svd_rank(stepper.jacobian, &flags, {.widen = widen});
+    const rank_result found = svd_rank(stepper.jacobian.to_dense_square(), &flags, {.widen = widen});
     const int deficiency = cluster.rows - found.rank - (widen ? found.extra : 0);
 
     // Two rows that depend only on each other say the same twice. That is the user's to resolve.

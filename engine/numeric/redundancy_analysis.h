@@ -24,6 +24,9 @@ class redundancy_analysis {
 public:
     explicit redundancy_analysis(cluster_stepper &cluster_steps);
 
+    /// The quick proof that most clusters get by with; it needs no singular values. After a no, which proves
+    /// nothing, the members stand where they stood.
+    bool finds_nothing_redundant();
     /// Afterwards exactly the equations that are in force have rows.
     redundancy_verdict classify();
 
@@ -42,6 +45,7 @@ private:
     };
 
     bool solve_logical_constraints();
+    bool polish();
     bool all_rows_independent();
     bool independent_at_another_place();
     redundancy_verdict classify_thoroughly();

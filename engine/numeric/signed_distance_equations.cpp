@@ -19,7 +19,7 @@ void point_distance_equation::add_residuals(dense_vector &residuals) {
     residuals[first_row] = dot(separation(), measuring_direction()) - required_distance();
 }
 
-void point_distance_equation::add_derivatives(dense_matrix &jacobian, dense_vector &step_bounds) {
+void point_distance_equation::add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) {
     row_geometry first(cluster, *connection.first_end_node());
     row_geometry second(cluster, *connection.second_end_node());
     row_geometry carrier(cluster, line);
@@ -32,7 +32,7 @@ void point_distance_equation::add_derivatives(dense_matrix &jacobian, dense_vect
     add_shared_distance_column(cluster, connection, jacobian, first_row);
 }
 
-void point_distance_equation::add_second_derivatives(dense_matrix &hessian, dense_vector &step_bounds,
+void point_distance_equation::add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds,
                                                      int /*row*/, double weight) {
     curvature_sum sum{hessian, step_bounds, weight};
     const row_geometry carrier(cluster, line);

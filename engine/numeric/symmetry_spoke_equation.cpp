@@ -112,7 +112,7 @@ double symmetry_spoke_equation::residual(int row) const {
     return line_distance::value(first, foot) + sense() * line_distance::value(second, foot);
 }
 
-void symmetry_spoke_equation::add_derivatives(dense_matrix &jacobian, dense_vector &step_bounds) {
+void symmetry_spoke_equation::add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) {
     for (int row = 0; row < row_count; ++row) {
         row_geometry first(cluster, *hub.end_1_geometry());
         row_geometry second(cluster, *hub.end_2_geometry());
@@ -140,7 +140,7 @@ void symmetry_spoke_equation::add_derivatives(dense_matrix &jacobian, dense_vect
     }
 }
 
-void symmetry_spoke_equation::add_second_derivatives(dense_matrix &hessian, dense_vector &step_bounds,
+void symmetry_spoke_equation::add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds,
                                                      int row, double weight) {
     curvature_sum sum{hessian, step_bounds, weight};
     const row_geometry first(cluster, *hub.end_1_geometry());

@@ -14,8 +14,8 @@ public:
 
     equation_kind kind() const override { return equation_kind::symmetry_spoke; }
     void add_residuals(dense_vector &residuals) override;
-    void add_derivatives(dense_matrix &jacobian, dense_vector &step_bounds) override;
-    void add_second_derivatives(dense_matrix &hessian, dense_vector &step_bounds, int row,
+    void add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) override;
+    void add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds, int row,
                                 double weight) override;
     bool is_satisfied(const dense_vector &residuals, double linear_tolerance,
                       double angular_tolerance) const override;

@@ -3,6 +3,7 @@
 #include "engine/numeric/inequality_entry.h"
 #include "engine/numeric/local_cluster.h"
 #include "engine/numeric/newton_driver.h"
+#include "engine/numeric/sparse_matrix.h"
 #include "tests/engine/numeric/equation_fixture.h"
 
 namespace sketch_solver {
@@ -27,7 +28,7 @@ public:
     equation *bounded_equation() const override { return nullptr; }
     void measure_variable() override {}
     void add_residuals(dense_vector &residuals) override { residuals[first_row] = excess(); }
-    void add_derivatives(dense_matrix &jacobian, dense_vector &) override {
+    void add_derivatives(sparse_matrix &jacobian, dense_vector &) override {
         jacobian(first_row, var_column(*bounded.cluster_record, COMPONENT_X)) += 1.0;
     }
     bool is_satisfied(const dense_vector &, double, double) const override { return excess() < 1e-9; }

@@ -11,6 +11,7 @@
 #include "engine/numeric/dense_matrix.h"
 #include "engine/numeric/equation_factory.h"
 #include "engine/numeric/numeric_cluster.h"
+#include "engine/numeric/sparse_matrix.h"
 #include "engine/placement/geometry_moves.h"
 #include "engine/placement/kind_freedoms.h"
 #include "engine/placement/side_codes.h"

@@ -35,9 +35,9 @@ protected:
                 expect_second_derivatives_at(place, *each, row);
     }
 
-    dense_matrix jacobian_at(const dense_vector &place) {
+    sparse_matrix jacobian_at(const dense_vector &place) {
         move_to(place);
-        dense_matrix jacobian(cluster->rows, cluster->unknowns);
+        sparse_matrix jacobian(cluster->rows, cluster->unknowns);
         step_bounds.resize(cluster->unknowns);
         step_bounds.fill(1e3);
         for (equation *each : cluster->equations.members<equation>())
@@ -61,7 +61,7 @@ private:
     }
 
     void expect_first_derivatives_at(const dense_vector &place) {
-        const dense_matrix jacobian = jacobian_at(place);
+        const sparse_matrix jacobian = jacobian_at(place);
         for (int unknown = 0; unknown < cluster->unknowns; ++unknown) {
             const dense_vector ahead = residuals_at(shifted(place, unknown, step));
             const dense_vector behind = residuals_at(shifted(place, unknown, -step));
@@ -75,15 +75,15 @@ private:
         constexpr double weight = -0.6;
         constexpr double earlier_sum = 5.0;
         move_to(place);
-        dense_matrix hessian(cluster->unknowns, cluster->unknowns);
-        hessian.set_identity();
-        hessian.scale(earlier_sum);
+        sparse_matrix hessian(cluster->unknowns, cluster->unknowns);
+        for (int i = 0; i < cluster->unknowns; ++i)
+            hessian(i, i) = earlier_sum;
         source.add_second_derivatives(hessian, step_bounds, row, weight);
 
         const int cluster_row = source.first_row + row;
         for (int i = 0; i < cluster->unknowns; ++i) {
-            const dense_matrix ahead = jacobian_at(shifted(place, i, step));
-            const dense_matrix behind = jacobian_at(shifted(place, i, -step));
+            const sparse_matrix ahead = jacobian_at(shifted(place, i, step));
+            const sparse_matrix behind = jacobian_at(shifted(place, i, -step));
             for (int j = 0; j < cluster->unknowns; ++j) {
                 const double expected = (ahead(cluster_row, j) - behind(cluster_row, j)) / (2.0 * step);
                 EXPECT_NEAR(hessian(i, j), weight * expected + (i == j ? earlier_sum : 0.0), 1e-7)

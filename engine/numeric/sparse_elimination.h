@@ -1,0 +1,69 @@
+#pragma once
+
+#include "engine/numeric/sparse_matrix.h"
+
+#include <vector>
+
+namespace sketch_solver {
+
+/// Gaussian elimination that keeps a sparse matrix sparse. It always takes the shortest row next, and of that
+/// row's large elements the one whose unknown the fewest other rows hold. A sketch whose parts are tied only
+/// to their neighbours then costs time in proportion to its size.
+///
+/// The object holds work storage: keep one, and later runs allocate nothing.
+class sparse_elimination {
+public:
+    /// Brings the matrix to triangular form, and with it the right-hand side of matrix * x = -`residuals` if
+    /// that is given. False as soon as a row has lost all but `least_remainder` times its largest element,
+    /// and also for a row that is negligible beside the others or not finite.
+    bool run(const sparse_matrix &matrix, double least_remainder, const double *residuals = nullptr);
+
+    // After a successful run on a square matrix
+
+    /// False, with `solution` left alone, if the solution is not finite. Writes its first `count` entries.
+    bool substitute(double *solution, int count);
+    bool has_negative_determinant() const;
+
+private:
+    using element = sparse_matrix::element;
+
+    static constexpr int none = -1;
+
+    struct row_state {
+        double scale = 0.0; ///< the largest magnitude before the elimination
+        double right_hand_side = 0.0;
+        element pivot{none, 0.0}; ///< no longer among the row's elements
+        // The rows without a pivot are chained by their lengths.
+        int previous = none;
+        int next = none;
+    };
+
+    struct column_state {
+        int open_rows = 0; ///< the rows without a pivot that hold it
+        /// Its element in the pivot row; 0 when that has none.
+        double pivot_row_value = 0.0;
+        /// The last update of a row that found the column there.
+        long long last_met = 0;
+    };
+
+    bool load(const sparse_matrix &matrix, const double *residuals);
+    void enqueue(int row);
+    void dequeue(int row);
+    int shortest_row();
+    bool choose_pivot(int row, double least_remainder);
+    void eliminate_with(int pivot_row);
+    void update_row(int row, int pivot_row);
+
+    packed_lists<element> rows;
+    /// For each column the rows that hold it, or did when they got their pivots.
+    packed_lists<int> holders;
+    std::vector<row_state> row_states;
+    std::vector<column_state> column_states;
+    std::vector<int> first_of_length;
+    int least_length = 0; ///< no open row is shorter
+    long long updates = 0;
+    std::vector<int> pivot_order;
+    std::vector<double> unknowns;
+};
+
+} // namespace sketch_solver
