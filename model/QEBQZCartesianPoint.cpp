@@ -1,0 +1,60 @@
+#include "model/QEBQZCartesianPoint.h"
+
+#include "model/QEBQZMathTransformation.h"
+#include "model/curve_arithmetic.h"
+#include "model/host_curves.h"
+
+using namespace sketch_solver;
+
+HRESULT QEBQZCartesianPoint::GetPointData(double coordinates[2]) const {
+    if (!coordinates)
+        return E_INVALIDARG;
+    _point.GetCoord(coordinates);
+    return S_OK;
+}
+
+void QEBQZCartesianPoint::PutPoint(const QEBQZMathPoint &point) {
+    _point = point;
+    ModifyAfter();
+}
+
+HRESULT QEBQZCartesianPoint::SetPointData(const double coordinates[2]) {
+    if (!coordinates)
+        return E_INVALIDARG;
+    PutPoint(QEBQZMathPoint(coordinates));
+    return S_OK;
+}
+
+void QEBQZCartesianPoint::ApplyTransfo(QEBQZMathTransformation &transformation) {
+    if (!Autorization(PROTECTION_FIXED))
+        return;
+    transformation.ApplyTransfo(_point);
+    ModifyAfter();
+}
+
+HRESULT QEBQZCartesianPoint::GetUnderDefinedStatus(unsigned long *status) const {
+    if (!status)
+        return E_INVALIDARG;
+    *status = GetDiagnostic() == QEB2DCstDiag::UnderDefined ? _freedoms : 0;
+    return *status != 0 ? S_OK : S_FALSE;
+}
+
+HRESULT QEBQZCartesianPoint::SetUnderDefinedStatus(unsigned long status) {
+    if (Autorization(PROTECTION_FIXED))
+        _freedoms = status;
+    return S_OK;
+}
+
+HRESULT QEBQZCartesianPoint::GetResultGeometry(QEBPlane *plane, QEBGeometry *&geometry) const {
+    return make_result_geometry(plane, geometry, [&](QEBGeoFactory &factory) {
+        return factory.CreatePointOnSurface(plane, to_host(_point));
+    });
+}
+
+HRESULT QEBQZCartesianPoint::GetResultBody(QEBPlane *plane, QEBBody *&body, int) const {
+    body = nullptr;
+    if (!plane || plane->IsUnusable())
+        return E_INVALIDARG;
+    // not handled yet: vertex bodies
+    return E_NOTIMPL;
+}

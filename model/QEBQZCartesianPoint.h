@@ -1,0 +1,38 @@
+#pragma once
+
+#include "model/QEBQZGeometry.h"
+#include "model/QEBQZMathVector.h"
+
+/// A point of the sketch, at (1, 0) when it is created.
+class SKETCH_SOLVER_EXPORT QEBQZCartesianPoint : public QEBQZGeometry {
+public:
+    explicit QEBQZCartesianPoint(const QEBQZObjectH &work_set) : QEBQZGeometry(work_set) {}
+    const QEBQZType &Type() const override { return QEBQZCartesianPoint_Type; }
+
+    const QEBQZMathPoint &GetPoint() const { return _point; }
+    HRESULT GetPointData(double coordinates[2]) const;
+    /// The setters move a fixed point too; `ApplyTransfo` does not.
+    void PutPoint(const QEBQZMathPoint &point);
+    HRESULT SetPointData(const double coordinates[2]);
+
+    void ApplyTransfo(QEBQZMathTransformation &transformation) override;
+    /// x and y.
+    int GetSizeOfData() const override { return 2; }
+    void GetData(double *data) const override { GetPointData(data); }
+    void PutData(const double *data) override { SetPointData(data); }
+
+    /// The `freedom_bits` of an under-defined point; 0 and S_FALSE for any other.
+    HRESULT GetUnderDefinedStatus(unsigned long *status) const override;
+    HRESULT SetUnderDefinedStatus(unsigned long status) override;
+
+    HRESULT GetResultGeometry(QEBPlane *plane, QEBGeometry *&geometry) const override;
+    HRESULT GetResultBody(QEBPlane *plane, QEBBody *&body, int freeze) const override;
+
+    void RemoveNode(sketch_solver::dimension_system *engine) override { _RemoveNode(engine); }
+    void *UpdateNode(sketch_solver::dimension_system *engine) override { return _UpdateNode(engine); }
+    void UpdateDiagnostic(sketch_solver::dimension_system *engine) override { _UpdateDiagnostic(engine); }
+
+private:
+    QEBQZMathPoint _point;
+    unsigned long _freedoms = FREE_POSITION;
+};

@@ -1,0 +1,115 @@
+#include "model/QEBQZConic.h"
+
+#include "model/QEBQZModel.h"
+#include "model/curve_arithmetic.h"
+#include "model/host_curves.h"
+
+#include <memory>
+
+using namespace sketch_solver;
+
+namespace {
+
+struct remove_from_factory {
+    void operator()(QEBGeometry *geometry) const { geometry->GetFactory()->Remove(geometry); }
+};
+
+/// Answers `measure` of the whole conic as a host curve on the sketch plane, which lives only for that call.
+template <class Measure>
+HRESULT on_host_curve(const QEBQZConic &conic, Measure measure) {
+    const QEBQZModelH model = conic.GetModel();
+    QEBPlane *plane = nullptr;
+    if (model.IsNull() || !model->GetGeoFactory(plane))
+        return E_FAIL;
+    QEBGeometry *geometry = nullptr;
+    if (const HRESULT status = conic.GetResultGeometry(plane, geometry); FAILED(status))
+        return status;
+    const std::unique_ptr<QEBGeometry, remove_from_factory> temporary(geometry);
+    return measure(dynamic_cast<const QEBPCurve *>(geometry));
+}
+
+} // namespace
+
+void QEBQZConic::SetCenter(const QEBQZMathPoint &center) {
+    _center = center;
+    ModifyAfter();
+}
+
+void QEBQZConic::SetDirection(const QEBQZMathDirection &direction) {
+    _direction = direction;
+    ModifyAfter();
+}
+
+void QEBQZConic::GetData(double *data) const {
+    if (!data)
+        return;
+    _center.GetCoord(data);
+    data[2] = QEBQZMathI.AngleTo(_direction);
+}
+
+void QEBQZConic::PutData(const double *data) {
+    if (!data)
+        return;
+    _center.SetCoord(data);
+    _direction.SetCoord(std::cos(data[2]), std::sin(data[2]));
+    ModifyAfter();
+}
+
+HRESULT QEBQZConic::GetResultGeometry(QEBPlane *plane, QEBGeometry *&geometry) const {
+    double low = 0, high = 0;
+    const HRESULT status = GetParamExtents(&low, &high);
+    return FAILED(status) ? status : GetResultGeometry(plane, geometry, low, high);
+}
+
+HRESULT QEBQZConic::FindInitialization(const double *, double, const double *point, double &param) const {
+    if (!point)
+        return E_INVALIDARG;
+    EvalDistance(QEBQZMathPoint(point), param);
+    return S_OK;
+}
+
+HRESULT QEBQZConic::GetParamAtLength(double from, double length, double *param) const {
+    if (!param)
+        return E_INVALIDARG;
+    return on_host_curve(*this, [&](const QEBPCurve *host) {
+        double host_from = 0, host_to = 0;
+        HRESULT status = _ConvertParamToVRX(host, from, &host_from);
+        if (SUCCEEDED(status))
+            status = host_param_at_length(host, host_from, length, &host_to);
+        return FAILED(status) ? status : _ConvertParamFromVRX(host, host_to, param);
+    });
+}
+
+HRESULT QEBQZConic::GetLengthAtParam(double from, double to, double *length) const {
+    if (!length)
+        return E_INVALIDARG;
+    *length = 0;
+    return on_host_curve(*this, [&](const QEBPCurve *host) {
+        double host_from = 0, host_to = 0;
+        HRESULT status = _ConvertParamToVRX(host, from, &host_from);
+        if (SUCCEEDED(status))
+            status = _ConvertParamToVRX(host, to, &host_to);
+        return FAILED(status) ? status : host_length(host, host_from, host_to, length);
+    });
+}
+
+HRESULT QEBQZConic::_ConvertParamToVRX(const QEBPCurve *host, double param, double *host_param) const {
+    if (!host || !host_param)
+        return E_INVALIDARG;
+    *host_param = 0;
+    if (host->IsUnusable())
+        return E_FAIL;
+    const QEBMathPoint in_space = host->GetSurface()->GetMathPlane().EvalPoint(to_host(PointAt(param)));
+    return MinDistancePointCurve(in_space, host, nullptr, host_param);
+}
+
+HRESULT QEBQZConic::_ConvertParamFromVRX(const QEBPCurve *host, double host_param, double *param) const {
+    if (!host || !param)
+        return E_INVALIDARG;
+    *param = 0;
+    QEBSurParam place;
+    if (host->IsUnusable() || !in_host_context([&] { place = host->Eval(host_param).point; }))
+        return E_FAIL;
+    const double point[2] = {place.u, place.v};
+    return GetParamAtPoint(1, point, nullptr, nullptr, param, nullptr);
+}

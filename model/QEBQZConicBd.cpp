@@ -1,0 +1,29 @@
+#include "model/QEBQZConicBd.h"
+
+#include "model/QEBQZMathTransformation.h"
+
+void QEBQZConicBd::SetCenter(const QEBQZMathPoint &center) {
+    _Conic().SetCenter(center);
+    ModifyAfter();
+}
+
+void QEBQZConicBd::SetDirection(const QEBQZMathDirection &direction) {
+    _Conic().SetDirection(direction);
+    ModifyAfter();
+}
+
+HRESULT QEBQZConicBd::GetResultGeometry(QEBPlane *plane, QEBGeometry *&geometry) const {
+    double low = 0, high = 0;
+    const HRESULT status = GetParamExtents(&low, &high);
+    return FAILED(status) ? status : _Conic().GetResultGeometry(plane, geometry, low, high);
+}
+
+void QEBQZConicBd::_TransformLimits(const QEBQZMathTransformation &transformation) {
+    if (double ratio = 1; transformation.IsSimilitude(ratio) && ratio < 0)
+        _ReflectLimits();
+}
+
+void QEBQZConicBd::_ReflectLimits() {
+    _start = -_start;
+    _end = -_end;
+}

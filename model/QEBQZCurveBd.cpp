@@ -1,0 +1,216 @@
+#include "model/QEBQZCurveBd.h"
+
+#include "model/QEBQZTolerance.h"
+#include "model/curve_arithmetic.h"
+
+using namespace sketch_solver;
+
+// ==== Limits ====
+
+HRESULT QEBQZCurveBd::GetEndPoints(double begin[2], double end[2]) const {
+    ParametricEvaluator(_start, begin, nullptr, nullptr, nullptr);
+    ParametricEvaluator(_end, end, nullptr, nullptr, nullptr);
+    return S_OK;
+}
+
+QEBQZMathDirection QEBQZCurveBd::_TangentAt(double param) const {
+    double derivative[2];
+    ParametricEvaluator(param, nullptr, derivative, nullptr, nullptr);
+    const QEBQZMathDirection tangent(derivative);
+    return _sense < 0 ? -tangent : tangent;
+}
+
+HRESULT QEBQZCurveBd::SetBegin(const QEBQZMathPoint &point) { return _ProjectLimit(_start, point); }
+
+HRESULT QEBQZCurveBd::SetEnd(const QEBQZMathPoint &point) { return _ProjectLimit(_end, point); }
+
+bool QEBQZCurveBd::_IsAt(double limit, const QEBQZMathPoint &point) const {
+    return PointAt(limit).SquareDistanceTo(point) <= QEBQZTolerance::GetSolverResolution2();
+}
+
+HRESULT QEBQZCurveBd::_ProjectLimit(double &limit, const QEBQZMathPoint &point) {
+    if (_IsAt(limit, point))
+        return S_OK;
+    const double distance = _support->EvalDistance(point, limit);
+    ModifyAfter();
+    return distance <= QEBQZTolerance::GetResolution() ? S_OK : S_FALSE;
+}
+
+HRESULT QEBQZCurveBd::_MoveLimit(double &limit, const QEBQZMathPoint &point) {
+    if (_IsAt(limit, point))
+        return S_OK;
+    double coordinates[2];
+    point.GetCoord(coordinates);
+    double param = limit;
+    const auto finds_point = [&](const double *initial) {
+        double distance = 0;
+        param = limit;
+        return _support->GetParamAtPoint(1, coordinates, initial, &distance, &param, nullptr) == S_OK &&
+               distance <= QEBQZTolerance::GetResolution();
+    };
+    const bool is_on_curve = finds_point(&limit) || finds_point(nullptr);
+    limit = param;
+    ModifyAfter();
+    return is_on_curve ? S_OK : S_FALSE;
+}
+
+void QEBQZCurveBd::SuppressBegin() {
+    double low = _start, high = _end;
+    _support->GetParamExtents(&low, &high);
+    SetStartParam(low);
+}
+
+void QEBQZCurveBd::SuppressEnd() {
+    double low = _start, high = _end;
+    _support->GetParamExtents(&low, &high);
+    SetEndParam(high);
+}
+
+void QEBQZCurveBd::SetStartParam(const double &param) {
+    _start = param;
+    ModifyAfter();
+}
+
+void QEBQZCurveBd::SetEndParam(const double &param) {
+    _end = param;
+    ModifyAfter();
+}
+
+void QEBQZCurveBd::SetSense(int sense) {
+    _sense = sense < 1 ? -1 : 1;
+    ModifyAfter();
+}
+
+double QEBQZCurveBd::_DistanceToEnds(const QEBQZMathPoint &point, double begin_param, double end_param,
+                                     double &param) const {
+    const double to_begin = point.SquareDistanceTo(GetBegin());
+    const double to_end = point.SquareDistanceTo(GetEnd());
+    param = to_end < to_begin ? end_param : begin_param;
+    return distance_from_square(std::min(to_begin, to_end));
+}
+
+// ==== As a curve ====
+
+HRESULT QEBQZCurveBd::GetParamExtents(double *low, double *high) const {
+    if (!low || !high)
+        return E_INVALIDARG;
+    *low = _sense < 0 ? _end : _start;
+    *high = _sense < 0 ? _start : _end;
+    return S_OK;
+}
+
+HRESULT QEBQZCurveBd::GetTangent(unsigned long count, const double *params, double *tangents) const {
+    if (QEBQZCurve::GetTangent(count, params, tangents) != S_OK)
+        return E_FAIL;
+    for (unsigned long i = 0; i < 2 * count; ++i)
+        tangents[i] *= _sense;
+    return S_OK;
+}
+
+HRESULT QEBQZCurveBd::GetParamAnomaly(double anomaly[2], unsigned char *flag) const {
+    const HRESULT status = _support->GetParamAnomaly(anomaly, flag);
+    if (SUCCEEDED(status) && flag)
+        *flag = std::abs(_end - _start) < _GetTolAngle();
+    return status;
+}
+
+void QEBQZCurveBd::ParametricEvaluator(const double &param, double *point, double *first, double *second,
+                                       double *third) const {
+    _support->ParametricEvaluator(param, point, first, second, third);
+}
+
+QEBQZMathBox QEBQZCurveBd::GetBoundingBox_par(const double &from, const double &to) const {
+    return _support->GetBoundingBox_par(from, to);
+}
+
+HRESULT QEBQZCurveBd::GetParamAtLength(double from, double length, double *param) const {
+    return _support->GetParamAtLength(from, length, param);
+}
+
+HRESULT QEBQZCurveBd::GetLengthAtParam(double from, double to, double *length) const {
+    return _support->GetLengthAtParam(from, to, length);
+}
+
+int QEBQZCurveBd::IsPeriodic() const { return _support->IsPeriodic(); }
+
+double QEBQZCurveBd::GetPeriod() const { return _support->GetPeriod(); }
+
+HRESULT QEBQZCurveBd::GetDiscretisation(const double &from, const double &to, const double &sag, int *count,
+                                        double **params, double **points) const {
+    return _support->GetDiscretisation(from, to, sag, count, params, points);
+}
+
+HRESULT QEBQZCurveBd::GetNumberOfDiscontinuities(unsigned long *count) const {
+    return _support->GetNumberOfDiscontinuities(count);
+}
+
+HRESULT QEBQZCurveBd::GetDiscontinuityData(unsigned long index, int side, double *param, double *point,
+                                           double *first, double *second) const {
+    return _support->GetDiscontinuityData(index, side, param, point, first, second);
+}
+
+// ==== As a geometry ====
+
+void QEBQZCurveBd::ApplyTransfo(QEBQZMathTransformation &transformation) {
+    if (!Autorization(PROTECTION_FIXED))
+        return;
+    _support->ApplyTransfo(transformation);
+    _TransformLimits(transformation);
+    ModifyAfter();
+}
+
+int QEBQZCurveBd::GetSizeOfData() const { return _support->GetSizeOfData() + _LimitsSize; }
+
+void QEBQZCurveBd::GetData(double *data) const {
+    if (!data)
+        return;
+    _support->GetData(data);
+    _GetLimits(data + _support->GetSizeOfData());
+}
+
+void QEBQZCurveBd::PutData(const double *data) {
+    if (!data)
+        return;
+    _support->PutData(data);
+    _PutLimits(data + _support->GetSizeOfData());
+}
+
+void QEBQZCurveBd::_GetLimits(double *data) const {
+    data[0] = _start;
+    data[1] = _end;
+    data[2] = _sense;
+}
+
+void QEBQZCurveBd::_PutLimits(const double *data) {
+    _start = data[0];
+    _end = data[1];
+    _sense = data[2] < 0 ? -1 : 1;
+    ModifyAfter();
+}
+
+HRESULT QEBQZCurveBd::GetUnderDefinedStatus(unsigned long *status) const {
+    if (!status)
+        return E_INVALIDARG;
+    *status = GetDiagnostic() == QEB2DCstDiag::UnderDefined ? _freedoms : 0;
+    return *status != 0 ? S_OK : S_FALSE;
+}
+
+HRESULT QEBQZCurveBd::SetUnderDefinedStatus(unsigned long status) {
+    if (Autorization(PROTECTION_FIXED))
+        _freedoms = status;
+    return S_OK;
+}
+
+// The handle stays: an erased curve still answers whoever holds it.
+void QEBQZCurveBd::Erase() {
+    if (!_support.IsNull()) {
+        _support->SetProtection(0);
+        _support.Erase();
+    }
+    QEBQZCurve::Erase();
+}
+
+void QEBQZCurveBd::ModifyAfter() {
+    _sense = _start <= _end ? 1 : -1;
+    QEBQZCurve::ModifyAfter();
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "host/math_values.h"
+#include "model/QEBQZMathVector.h"
+
+#include <cmath>
+
+namespace sketch_solver {
+
+/// The distance whose square is given. What is within rounding of 0 is 0, so that callers may test for it.
+inline double distance_from_square(double square) { return square <= QEBEpsilon ? 0 : std::sqrt(square); }
+
+/// `value` moved by whole periods into [0, period).
+inline double within_period(double value, double period) {
+    double rest = std::fmod(value, period);
+    if (rest < 0)
+        rest += period;
+    // A tiny negative rest rounds up to the period itself.
+    return rest == period ? 0 : rest;
+}
+
+inline double within_turn(double angle) { return within_period(angle, QEB2PI); }
+
+/// `value` moved by whole periods to where it is nearest to `target`.
+inline double nearest_repeat(double value, double target, double period) {
+    return value + period * std::round((target - value) / period);
+}
+
+inline QEBQZMathPoint midpoint(const QEBQZMathPoint &first, const QEBQZMathPoint &second) {
+    return 0.5 * (first + second);
+}
+
+inline QEBSurParam to_host(const QEBQZMathPoint &point) { return {point.GetX(), point.GetY()}; }
+
+/// Writes `value` to an output that the caller may have left out.
+inline void write_optional(double *output, const QEBQZMathVector &value) {
+    if (output)
+        value.GetCoord(output);
+}
+
+} // namespace sketch_solver
