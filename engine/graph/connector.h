@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/graph/node.h"
+#include "engine/graph/pooled.h"
 #include "engine/interface/operation_codes.h"
 #include "engine/interface/status_codes.h"
 #include "engine/interface/type_codes.h"
@@ -44,7 +45,7 @@ enum check_level : int { CHECK_QUIETLY, CHECK_AND_WARN };
 /// A connector lives on a list of a partition, which owns it; it owns its value access and its link ends.
 /// It is destroyed by `remove`, never by `delete`. Operations that take `waiting` put geometry that may have
 /// become solvable onto that list of nodes still to solve.
-class connector : public node {
+class connector : public node, public pooled<connector> {
 public:
     ~connector() override;
 

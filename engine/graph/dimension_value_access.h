@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/graph/pooled.h"
 #include "engine/graph/vector2.h"
 #include "engine/interface/callback_codes.h"
 #include "engine/interface/status_codes.h"
@@ -51,7 +52,7 @@ struct measuring_direction {
 /// A help point tells at which place of a curved end a dimension acts. It is a `curve_handle` that follows
 /// the end's shape while the sketch is solved. A dimension has one for neither, either or both of its ends;
 /// help operations do nothing for a shape without one.
-class dimension_value_access {
+class dimension_value_access : public pooled<dimension_value_access> {
 public:
     /// Without help points. The shapes decide only whether a distance may be directed; either may be null.
     dimension_value_access(void *application_dimension, std::unique_ptr<dimension_item> value_record,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/graph/node.h"
+#include "engine/graph/pooled.h"
 
 namespace sketch_solver {
 
@@ -39,7 +40,7 @@ private:
 
 /// Where a connection meets one of the nodes that it constrains. The connection owns its ends, which live
 /// on the link lists of the nodes. Disabling an end hides the connection from that node alone.
-class link_end : public node {
+class link_end : public node, public pooled<link_end> {
 public:
     /// Joins `list` at the front, enabled and without a partner.
     link_end(connector *connection, link_list &list);

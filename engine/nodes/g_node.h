@@ -3,6 +3,7 @@
 #include "engine/evaluation/evaluation_state.h"
 #include "engine/graph/link_end.h"
 #include "engine/graph/node.h"
+#include "engine/graph/pooled.h"
 #include "engine/graph/ptr_stack.h"
 #include "engine/graph/visit_mark.h"
 #include "engine/interface/operation_codes.h"
@@ -120,7 +121,7 @@ struct touching_line {
 ///
 /// An *identity group* is a set of nodes joined by identity links (coincidences of like geometries). No walk
 /// recurses, and unless its contract says otherwise each leaves no mark behind.
-class g_node : public node {
+class g_node : public node, public pooled<g_node> {
 public:
     /// A node for application geometry, or with null for a placeholder; the shape is made for `kind` and has
     /// not been read yet (`push_shape_to_copies`). Like the next, it goes to the front of `owner`.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/evaluation/evaluation_mode.h"
+#include "engine/graph/pooled.h"
 #include "engine/graph/transform.h"
 #include "engine/graph/vector2.h"
 #include "engine/interface/callback_codes.h"
@@ -92,7 +93,7 @@ constexpr geometry_type_code fold_kind(geometry_type_code kind) {
 ///
 /// This class by itself asks the application on every query, and serves as the shape of nodes that have only
 /// a kind (hubs, groups). Derived classes keep their raw values. Queries for another kind answer zeros.
-class solve_geometry {
+class solve_geometry : public pooled<solve_geometry> {
 public:
     solve_geometry(void *application_geometry, geometry_type_code kind, bool detached);
     /// A detached shape without application geometry.
