@@ -254,6 +254,7 @@ private:
     // Chains (node_graph_evaluation.cpp). Here and below, a step that answers false has been aborted.
 
     bool holds_evaluation_plan() const;
+    bool plan_premises_hold();
     bool prepare_fresh_evaluation();
     report_basis prepare_repeated_evaluation(bool full);
     void prepare_fresh();

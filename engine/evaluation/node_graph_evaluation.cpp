@@ -40,7 +40,8 @@ bool node_graph::re_evaluate(listed_geometries listed, bool classify, solve_mode
     refresh_change_state();
     saved_changes_ = changes_;
 
-    const bool keeps_plan = holds_evaluation_plan() && has_solution() && has_finite_input();
+    const bool keeps_plan =
+        holds_evaluation_plan() && has_solution() && has_finite_input() && plan_premises_hold();
     report_basis basis = REPORT_AGAINST_OLDER;
     if (keeps_plan) {
         basis = prepare_repeated_evaluation(full);
@@ -101,6 +102,14 @@ bool node_graph::holds_evaluation_plan() const {
     return kind_ == KIND_EVALUATE || kind_ == KIND_RE_EVALUATE || kind_ == KIND_FULL_RE_EVALUATE;
 }
 
+/// The plan has drawn conclusions from how held geometry lay, which the application may have redrawn since.
+bool node_graph::plan_premises_hold() {
+    const evaluation_mode_scope as_given(MODE_UNMOVED);
+    bool hold = true;
+    for_each_dimension([&hold](const d_node &dimension) { hold = hold && dimension.premise_holds(); });
+    return hold;
+}
+
 /// False when the partition cannot be solved at all; its statuses then say so.
 bool node_graph::prepare_fresh_evaluation() {
     if (refuse_non_finite_input())
@@ -121,8 +130,12 @@ bool node_graph::prepare_fresh_evaluation() {
 node_graph::report_basis node_graph::prepare_repeated_evaluation(bool full) {
     report_basis basis = REPORT_AGAINST_SAVED;
     if (state_ == STATE_RE_EVALUATED) {
+        // The plan's own statuses lie behind as many undos as were made.
         swap_statuses(REPORT_AGAINST_OLDER);
-        save_statuses();
+        if (saved_state_ == STATE_UNDONE)
+            swap_statuses(REPORT_AGAINST_SAVED);
+        else
+            save_statuses();
         basis = REPORT_AGAINST_OLDER;
     } else if (state_ == STATE_UNDONE && full) {
         swap_statuses(REPORT_AGAINST_SAVED);

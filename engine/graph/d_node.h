@@ -315,6 +315,11 @@ public:
 
     void prepare_freedoms();
 
+    /// Whether held geometry still lies as the plan has taken for granted on account of this connection.
+    virtual bool premise_holds() const {
+        return !is_out_of_play() || !is_pure_relation() || check_satisfied();
+    }
+
     /// Brings a retired connection back: enabled and UNRESOLVED.
     void reactivate();
 

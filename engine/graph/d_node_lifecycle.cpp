@@ -128,6 +128,9 @@ void d_node::place() {
 }
 
 void d_node::release_after_solve(int stage) {
+    // Between frozen geometry it was only measured and found wanting; no plan solves it.
+    if (state == NOT_CONSISTENT_UNKNOWN && fixedness_class() == FIXEDNESS_FROZEN)
+        set_state(BETWEEN_FIXED);
     clear_failure();
     access->release_help(stage, false);
     access->reload_held_help();

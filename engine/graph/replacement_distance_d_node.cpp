@@ -1,5 +1,6 @@
 #include "engine/graph/replacement_distance_d_node.h"
 
+#include "engine/evaluation/resolution_context.h"
 #include "engine/nodes/g_node.h"
 #include "engine/placement/closest_points.h"
 
@@ -10,8 +11,9 @@ namespace sketch_solver {
 replacement_distance_d_node::replacement_distance_d_node(d_node &replaced,
                                                          const std::array<g_node *, 2> &lines,
                                                          const std::array<d_node *, 2> &ties,
-                                                         node_list &owner)
-    : d_node(*lines[0], *lines[1], &owner, GRX_DISTANCE), replaced_(replaced), ties_(ties) {
+                                                         const g_node &reference, node_list &owner)
+    : d_node(*lines[0], *lines[1], &owner, GRX_DISTANCE), replaced_(replaced), ties_(ties),
+      reference_(reference) {
     access->read_value_from(*replaced.access);
     begin_evaluation();
     needs_numeric_solving = replaced.needs_numeric_solving;
@@ -39,6 +41,13 @@ void replacement_distance_d_node::update_help_points() {
     };
     follow(*replaced_.end_node_1, *end_node_1);
     follow(*replaced_.end_node_2, *end_node_2);
+}
+
+bool replacement_distance_d_node::premise_holds() const {
+    // A fixed line of the drawing stands for a fixed direction only until it is turned.
+    const measuring_direction direction = replaced_.distance_direction();
+    return direction.kind != GRX_FIXED_DIRECTION ||
+           std::abs(dot(direction.unit(), reference_.shape->line_direction())) < angular_resolution();
 }
 
 d_node &replacement_distance_d_node::tie_of(const g_node &end) const {

@@ -120,8 +120,9 @@ void replace_distance(d_node &distance, const bearing &wanted, node_graph &graph
     const tied_line first = add_measuring_line(distance, FIRST_END, wanted, graph);
     const tied_line second = add_measuring_line(distance, SECOND_END, wanted, graph);
 
-    auto *replacement = new replacement_distance_d_node(distance, {first.line, second.line},
-                                                        {first.tie, second.tie}, graph.internal_d_list);
+    auto *replacement =
+        new replacement_distance_d_node(distance, {first.line, second.line}, {first.tie, second.tie},
+                                        wanted.reference, graph.internal_d_list);
     replacement->add_parallel_for_lines(graph.internal_d_list, true);
     if (!first.has_bearing && !second.has_bearing)
         wanted.reference.add_internal_d(*first.line, wanted.relation, graph.internal_d_list);
