@@ -11,3 +11,11 @@
 #else
 #define SKETCH_SOLVER_EXPORT __declspec(dllimport)
 #endif
+
+// SKETCH_SOLVER_INTERNAL hides a member of an exported class that only the library itself calls.
+
+#if defined(SKETCH_SOLVER_SHARED) && !defined(_WIN32)
+#define SKETCH_SOLVER_INTERNAL __attribute__((visibility("hidden")))
+#else
+#define SKETCH_SOLVER_INTERNAL
+#endif

@@ -1,0 +1,106 @@
+#pragma once
+
+// The codes in which a host and a sketch talk, and the objects through which a sketch sees its host.
+
+#include "host/export.h"
+
+#include <utility>
+
+enum class QEB2DCstType : int {
+    Distance = 1,
+    Angle = 2,
+    Concentricity = 3,
+    Radius = 4,
+    Parallelism = 5,
+    Perpendicularity = 6,
+    Coincidence = 7,
+    Tangency = 8,
+    Symmetry = 9,
+    Length = 10,
+    Reference = 11,  ///< Holds a geometry where it stands.
+    Horizontal = 12, ///< Only ever proposed; it is made as a parallelism to the axis.
+    Vertical = 100,  ///< Likewise.
+    MajorRadius = 101,
+    MinorRadius = 102,
+    RelimitBegin = 104, ///< A bounded curve starts at a point.
+    RelimitEnd = 105,
+    MidPoint = 106,
+    Dependence = 107, ///< A curve is computed from another geometry.
+    EquidistantPoint = 108,
+    SetDependence = 122, ///< A geometry belongs to a rigid set.
+};
+
+/// What the last solve found out about an element.
+enum class QEB2DCstDiag : int {
+    NotSolved = 0,
+    OverDefined = 1,
+    NotConsistent = 2,
+    NotChanged = 3,
+    WellDefined = 4,
+    UnderDefined = 5,
+    InsideOneSet = 6,
+};
+
+enum class QEB2DCstMode : int {
+    Measured = 1, ///< The value is read from the geometry.
+    Driving = 2,  ///< The value is imposed on the geometry.
+};
+
+enum class QEB2DSolvingMode : int { Standard = 0, MinimumMove = 1, Relaxation = 2 };
+
+/// An object of the host. Whoever makes it holds its first reference.
+class SKETCH_SOLVER_EXPORT QEBBaseUnknown {
+public:
+    QEBBaseUnknown() = default;
+    QEBBaseUnknown(const QEBBaseUnknown &) = delete;
+    QEBBaseUnknown &operator=(const QEBBaseUnknown &) = delete;
+    virtual ~QEBBaseUnknown();
+
+    void AddRef() { ++_references; }
+    /// Deletes the object with its last reference.
+    void Release();
+
+    /// The object as `Interface`, null when it does not offer that. No reference is added.
+    template <class Interface>
+    Interface *QueryInterface() {
+        return dynamic_cast<Interface *>(this);
+    }
+
+private:
+    int _references = 1;
+};
+
+/// Holds a reference of its own to an object of the host, or nothing.
+class SKETCH_SOLVER_EXPORT QEBBaseUnknown_var {
+public:
+    QEBBaseUnknown_var(QEBBaseUnknown *object = nullptr);
+    QEBBaseUnknown_var(const QEBBaseUnknown_var &other) : QEBBaseUnknown_var(other._object) {}
+    QEBBaseUnknown_var &operator=(QEBBaseUnknown_var other) noexcept {
+        std::swap(_object, other._object);
+        return *this;
+    }
+    ~QEBBaseUnknown_var();
+
+    bool operator!() const { return _object == nullptr; }
+    bool operator==(const QEBBaseUnknown_var &) const = default;
+    QEBBaseUnknown *GetPointer() const { return _object; }
+    /// Raises a `QEBError` when nothing is held.
+    QEBBaseUnknown *operator->() const;
+
+private:
+    QEBBaseUnknown *_object;
+};
+
+/// Offered by the host's object for a sketch, so that the sketch can find the document it belongs to.
+class SKETCH_SOLVER_EXPORT QEBISpecObject {
+public:
+    virtual ~QEBISpecObject();
+    virtual QEBBaseUnknown_var GetRelatedObject() = 0;
+};
+
+/// Offered by that document. A sketch takes over the resolution of the `QEBGeoFactory` found here.
+class SKETCH_SOLVER_EXPORT QEBIGeometryOwner {
+public:
+    virtual ~QEBIGeometryOwner();
+    virtual QEBBaseUnknown_var GetGeometryContainer() = 0;
+};
