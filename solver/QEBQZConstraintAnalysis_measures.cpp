@@ -1,0 +1,150 @@
+// Values, centres, end points, and the constraints that elements have in common.
+
+#include "solver/QEBQZConstraintAnalysis.h"
+
+#include "curveops/geometry_distance.h"
+#include "model/QEBQZCartesianPoint.h"
+#include "model/QEBQZEllipseBd.h"
+#include "solver/QEBQZConstraintFactory.h"
+#include "solver/QEBQZConstraintIterator.h"
+#include "solver/element_queries.h"
+
+#include <algorithm>
+#include <cmath>
+
+using namespace sketch_solver;
+using enum QEB2DCstType;
+
+namespace {
+
+double distance_between(const QEBQZElementH &first, const QEBQZElementH &second, const double *direction,
+                        double *param1, double *param2) {
+    double distance = 0.0, found1 = 0.0, found2 = 0.0;
+    if (!is_kind_of(first, QEBQZGeometry_Type) || !is_kind_of(second, QEBQZGeometry_Type) ||
+        FAILED(EvalDistance(first, second, direction, param1, param2, distance, found1, found2)))
+        return 0.0;
+    if (param1)
+        *param1 = found1;
+    if (param2)
+        *param2 = found2;
+    return distance;
+}
+
+double angle_between(const QEBQZElementH &first, const QEBQZElementH &second) {
+    const optional_direction from(first), to(second);
+    return from && to ? QEBQZMathVector(from.get()).AngleTo(QEBQZMathVector(to.get())) : 0.0;
+}
+
+double chord_of(const QEBQZCurveBd &curve, const double *direction) {
+    const QEBQZMathVector chord = curve.GetEnd() - curve.GetBegin();
+    return direction ? std::abs(chord * QEBQZMathVector(direction)) : chord.Norm();
+}
+
+/// The point to which one limit of the curve is tied; null when there is none and none is to be, or can be,
+/// made.
+QEBQZCartesianPointH limit_point(const QEBQZCurveBdH &curve, QEB2DCstType limit, bool create) {
+    if (const QEBQZConstraintH tie = QEBQZConstraintIterator::Find(curve, limit); !tie.IsNull())
+        return tie->GetElem2();
+    if (!create || !is_live(curve))
+        return {};
+
+    const QEBQZWorkSetH work_set = curve->GetWorkSet();
+    QEBQZCartesianPointH point;
+    point.Create(work_set);
+    if (point.IsNull())
+        return {};
+    point->PutPoint(limit == RelimitBegin ? curve->GetBegin() : curve->GetEnd());
+    if (!QEBQZConstraintFactory::Create(work_set, curve, point, NULL_element, limit).IsNull())
+        return point;
+    point.Erase();
+    return {};
+}
+
+/// The ordinary constraints on `element` that have each of `others` in a place of its own.
+HRESULT list_shared(const QEBQZElementH &element, std::initializer_list<const QEBQZElement *> others,
+                    QEBListValQEBQZElementH &constraints) {
+    const auto is_stranger = [&](const QEBQZElement *other) {
+        return !other || other->GetModel() != element->GetModel();
+    };
+    if (element.IsNull() || std::ranges::any_of(others, is_stranger)) {
+        constraints.RemoveAll();
+        return E_INVALIDARG;
+    }
+
+    QEBListValQEBQZElementH found;
+    for (QEBQZConstraintIterator constraint(element); constraint();) {
+        if (constraint->IsKindOf(QEBQZRelimit_Type) || constraint->IsA(QEBQZDependence_Type))
+            continue;
+        const QEBQZElement *tied[] = {constraint->GetElem1().Get(), constraint->GetElem2().Get(),
+                                      constraint->GetElem3().Get()};
+        const auto is_tied = [&](const QEBQZElement *other) {
+            return std::ranges::count(tied, other) >= std::ranges::count(others, other);
+        };
+        if (std::ranges::all_of(others, is_tied))
+            found.Append(constraint.GetReference());
+    }
+    // Only now, since the arguments may be entries of the list.
+    constraints = std::move(found);
+    return S_OK;
+}
+
+} // namespace
+
+double QEBQZConstraintAnalysis::Measure(QEB2DCstType type, const QEBQZElementH &first,
+                                        const QEBQZElementH &second, const double *direction, double *param1,
+                                        double *param2) {
+    if (!is_live(first))
+        return 0.0;
+    switch (type) {
+    case Distance:
+        return is_live(second) ? distance_between(first, second, direction, param1, param2) : 0.0;
+    case Angle:
+        return angle_between(first, second);
+    case Length:
+        return is_bounded_curve(first) ? chord_of(as<QEBQZCurveBd>(first), direction) : 0.0;
+    case Radius:
+    case MajorRadius:
+        return is_bounded_ellipse(first) ? as<QEBQZEllipseBd>(first).GetMajorRadius() : 0.0;
+    case MinorRadius:
+        return is_bounded_ellipse(first) ? as<QEBQZEllipseBd>(first).GetMinorRadius() : 0.0;
+    default:
+        return 0.0;
+    }
+}
+
+QEBQZElementH QEBQZConstraintAnalysis::GetCenter(const QEBQZEllipseBdH &ellipse) {
+    for (QEBQZConstraintIterator constraint(ellipse); constraint(Concentricity);) {
+        if (is_point(constraint->GetElem1()))
+            return constraint->GetElem1();
+        if (is_point(constraint->GetElem2()))
+            return constraint->GetElem2();
+    }
+    return {};
+}
+
+HRESULT QEBQZConstraintAnalysis::GetLimits(const QEBQZCurveBdH &curve, QEBQZCartesianPointH &start,
+                                           QEBQZCartesianPointH &end, int no_create) {
+    if (!is_live(curve) || !is_bounded_curve(curve))
+        return E_INVALIDARG;
+    if (!is_free(curve)) {
+        start = end = NULL_handler;
+        return E_FAIL;
+    }
+    start = limit_point(curve, RelimitBegin, !no_create);
+    end = limit_point(curve, RelimitEnd, !no_create);
+    return S_OK;
+}
+
+HRESULT QEBQZConstraintAnalysis::Find(const QEBQZElementH &element, QEBListValQEBQZElementH &constraints) {
+    return list_shared(element, {}, constraints);
+}
+
+HRESULT QEBQZConstraintAnalysis::Find(const QEBQZElementH &first, const QEBQZElementH &second,
+                                      QEBListValQEBQZElementH &constraints) {
+    return list_shared(first, {second.Get()}, constraints);
+}
+
+HRESULT QEBQZConstraintAnalysis::Find(const QEBQZElementH &first, const QEBQZElementH &second,
+                                      const QEBQZElementH &third, QEBListValQEBQZElementH &constraints) {
+    return list_shared(first, {second.Get(), third.Get()}, constraints);
+}

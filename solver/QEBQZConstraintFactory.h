@@ -1,0 +1,48 @@
+#pragma once
+
+#include "model/QEBQZElement.h"
+
+/// The only maker of constraints.
+class SKETCH_SOLVER_EXPORT QEBQZConstraintFactory {
+public:
+    /// A constraint of `type` in `work_set`; elements that it does not need are null. A distance takes a
+    /// third element, and a length a second, as the line along which it is measured.
+    ///
+    /// Answers null, and creates nothing, when `QEBQZConstraintAnalysis::CheckDefinition` refuses, when the
+    /// elements belong to another model or when a number is not finite. Where an equal constraint exists it
+    /// is the answer; only dimensions and set dependences are repeated. A new one is reported through
+    /// `QEBQZModel::DeduceConstraintCallback`.
+    ///
+    /// A dimension without `value` gets what is measured now. `param1` and `param2` are optional help
+    /// parameters on the first two elements; measuring a distance overwrites them with those that it found.
+    static QEBQZElementH Create(const QEBQZWorkSetH &work_set, const QEBQZElementH &first,
+                                const QEBQZElementH &second, const QEBQZElementH &third, QEB2DCstType type,
+                                double *value = nullptr, double *param1 = nullptr, double *param2 = nullptr);
+
+    /// Ties the start or the end of `curve` to `point`, in place of a coincidence or a mid-point between
+    /// them. Answers the point to which that limit was tied before; null when there was none, and when the
+    /// request is refused.
+    static QEBQZElementH Relimit(const QEBQZCurveBdH &curve, const QEBQZCartesianPointH &point,
+                                 QEB2DCstType type);
+
+    QEBQZConstraintFactory &operator=(const QEBQZConstraintFactory &);
+
+private:
+    struct Request;
+
+    // One for each form of constraint. `type` is of that form, and the definition has been checked.
+
+    static QEBQZElementH CreateConstraint(const QEBQZWorkSetH &work_set, const QEBQZElementH &element,
+                                          QEB2DCstType type);
+    static QEBQZElementH CreateConstraint2(const QEBQZWorkSetH &work_set, const QEBQZElementH &first,
+                                           const QEBQZElementH &second, QEB2DCstType type, double *param1,
+                                           double *param2);
+    static QEBQZElementH CreateConstraint3(const QEBQZWorkSetH &work_set, const QEBQZElementH &first,
+                                           const QEBQZElementH &second, const QEBQZElementH &third,
+                                           QEB2DCstType type);
+    static QEBQZElementH CreateDimension(const QEBQZWorkSetH &work_set, const QEBQZElementH &element,
+                                         QEB2DCstType type, double value);
+    static QEBQZElementH CreateDimension2(const QEBQZWorkSetH &work_set, const QEBQZElementH &first,
+                                          const QEBQZElementH &second, QEB2DCstType type, double value,
+                                          double *param1, double *param2);
+};

@@ -1,0 +1,168 @@
+#pragma once
+
+#include "engine/interface/dimension_system.h"
+#include "model/QEBQZMathTransformation.h"
+#include "model/QEBQZModel.h"
+
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
+
+/// What `ReadResults` does besides putting the ends of curves on their points.
+enum result_reading : int {
+    CHECK_GEOMETRY = 0,   ///< Only whether the model could take the solved geometry.
+    CHECK_ALL = 1,        ///< Also whether a constraint is known to have failed.
+    READ_DIAGNOSTICS = 2, ///< The same, after every element has read its new status.
+};
+
+/// Connects one model to one instance of the engine, whose application pointer it is. The editors of the
+/// model own it together; `QEBQZEditor` documents the operations that it passes on.
+///
+/// Adding an element only marks its node as wanted, and every operation that runs the engine first makes the
+/// wanted nodes. The engine holds plain pointers to the elements, so an element must leave the engine before
+/// it is freed. But the engine takes no change while it runs: what is to leave while the manager is
+/// *occupied* waits, held by a handle, until the operation is over.
+class QEBQZConstraintManager : public std::enable_shared_from_this<QEBQZConstraintManager> {
+public:
+    /// How much an addition takes along.
+    enum reach { ALONE, WITH_CONNECTED };
+
+    /// For a model that is null or closed there is no engine, and every operation fails.
+    explicit QEBQZConstraintManager(const QEBQZModelH &model);
+    QEBQZConstraintManager(const QEBQZConstraintManager &) = delete;
+    QEBQZConstraintManager &operator=(const QEBQZConstraintManager &) = delete;
+    /// Leaves every element without node.
+    ~QEBQZConstraintManager();
+
+    /// The model names the newest of the attached editors as its own.
+    void Attach(QEBQZEditor &editor);
+    void Detach(QEBQZEditor &editor);
+
+    /// There is an engine, and the model has not been closed.
+    bool IsOpen() const;
+    /// The element is alive and belongs to this model.
+    bool Holds(const QEBQZObjectH &element) const;
+
+    // ==== For the engine's callbacks ====
+
+    static void FillCallbacks(sketch_solver::frustum_functions &table);
+    /// The manager whose engine is calling; null outside its operations.
+    static QEBQZConstraintManager *Current();
+    sketch_solver::dimension_system *GetEngine() const { return _engine.get(); }
+    const QEBQZModelH &GetWorkSet() const { return _model; }
+    /// While autodimensioning ties new geometry to old: the old geometry. Otherwise null.
+    const QEBListValQEBQZGeometryH *GetAutodimensionList() const { return _autodimension_list; }
+    /// The model could not take a result of the running evaluation, which is therefore to be undone.
+    void SetUndoRequest() { _undo_requested = true; }
+
+    // ==== What takes part ====
+
+    void AddWorkSet(const QEBQZWorkSetH &work_set);
+    /// Marks a geometry or a constraint, if it should have a node. What is connected to it ends at fixed
+    /// geometry and at elements that have or want a node.
+    void Add(const QEBQZElementH &element, reach extent);
+    void RemoveGeometry(const QEBQZElementH &geometry);
+    void RemoveConstraint(const QEBQZElementH &constraint);
+    /// Tells the engine that a dimension has a new value.
+    void ValueChanged(const QEBQZElementH &dimension);
+
+    /// Makes all wanted nodes, in the order of the work set.
+    void UpdateNodes();
+    void UpdateNode(const QEBQZElementH &element);
+    /// Neither protected nor held by a driving reference.
+    static bool IsMovable(const QEBQZElementH &geometry);
+
+    // ==== Solving ====
+
+    HRESULT Evaluate(const QEBListValQEBQZGeometryH &geometries, bool again, QEB2DSolvingMode mode);
+    HRESULT Modify(const QEBQZConstraintH &constraint, const double *value, bool again,
+                   QEB2DSolvingMode mode);
+    HRESULT SwapChirality(const QEBQZConstraintH &constraint, const QEBQZGeometryH &geometry);
+    HRESULT GetConstraintBalance(int &geometry_freedoms, int &constrained_freedoms, int &rigid_freedoms);
+    HRESULT NotOverDefinedWorkSet() const;
+    void Reset();
+
+    // ==== Moving ====
+
+    HRESULT Transform(const QEBListValQEBQZGeometryH &geometries, QEBQZMathTransformation *transformations,
+                      const double *major_radii, const double *minor_radii, QEB2DSolvingMode mode,
+                      bool again);
+    HRESULT SetGroup(const QEBListValQEBQZGeometryH &geometries, bool with_ends);
+    HRESULT TransformAll(QEBQZMathTransformation &transformation, QEB2DSolvingMode mode,
+                         const double *radius);
+    HRESULT ResetGroup();
+
+    // ==== Proposals of the engine ====
+
+    /// Creates the constraints that two or three geometries already satisfy within the tolerances.
+    HRESULT DeduceConstraints(double linear_tolerance, double angular_tolerance, const QEBQZElementH &first,
+                              const QEBQZElementH &second, const QEBQZElementH &third);
+    /// Dimensions `added` among themselves, then against `present`; with `collect` both at once.
+    HRESULT AutodimensionLists(const QEBListValQEBQZGeometryH &present, const QEBListValQEBQZGeometryH &added,
+                               bool collect);
+
+private:
+    using node_array = std::vector<sketch_solver::g_node *>;
+
+    /// What `SetGroup` has prepared. It holds handles, not nodes, so a member may be erased during the drag.
+    struct drag_group {
+        /// Tied to geometry outside the group: dragged by the engine.
+        std::vector<QEBQZGeometryH> tied;
+        /// Moved by the manager itself.
+        std::vector<QEBQZGeometryH> free;
+        /// How far `free` has been moved.
+        QEBQZMathTransformation travelled;
+        bool is_single_circle = false;
+    };
+
+    static void ErasedNode(sketch_solver::node_type type, void *node, void *application);
+
+    /// Runs `operation` with all nodes made and the manager occupied. E_UNEXPECTED from inside another.
+    HRESULT Run(const std::function<HRESULT()> &operation);
+    /// Makes a change of the engine: at once, or when the manager is no longer occupied.
+    void Change(std::function<void()> change);
+    void CatchUp();
+
+    void MarkWanted(QEBQZElement &element);
+    void MarkFrom(const QEBQZElementH &start, reach extent);
+    void TakeOut(const QEBQZElementH &element);
+
+    static std::optional<sketch_solver::solve_mode> EngineMode(QEB2DSolvingMode mode);
+    /// Null and erased entries are no strangers: they are skipped.
+    bool ListsStranger(const QEBListValQEBQZGeometryH &geometries) const;
+    /// Of those that are alive and have one.
+    static node_array NodesOf(const QEBListValQEBQZGeometryH &geometries);
+    void Solve(const node_array &listed, bool again, sketch_solver::solve_mode mode);
+    /// S_FALSE for a failed constraint and for geometry that the model could not take; the evaluation is then
+    /// undone in the second case, unless `undone` says that it has been. E_UNEXPECTED when all is well but
+    /// the end of a curve cannot follow its point.
+    HRESULT ReadResults(result_reading reading, bool &undone);
+    HRESULT ReadResults(result_reading reading);
+    bool HasFailedConstraint(result_reading reading);
+    bool SynchronizeLimits();
+    bool MayRetryRelaxed(sketch_solver::solve_mode mode) const;
+    void FinishSolve();
+
+    void DropGroup();
+    void MoveFreeGroup(const QEBQZMathTransformation &transformation);
+
+    QEBQZModelH _model;
+    std::unique_ptr<sketch_solver::dimension_system> _engine;
+    std::vector<QEBQZEditor *> _editors;
+
+    /// No element wants a node.
+    bool _nodes_ready = true;
+    bool _occupied = false;
+    std::deque<std::function<void()>> _waiting_changes;
+    /// Only while the engine is being deleted: the elements whose nodes it has reported.
+    std::optional<std::vector<QEBQZElementH>> _orphans;
+
+    bool _undo_requested = false;
+    /// In the order of the work set; and those of them that were solved when the running operation began.
+    std::vector<QEBQZGeometryH> _procedural_curves, _solved_curves;
+
+    drag_group _group;
+    const QEBListValQEBQZGeometryH *_autodimension_list = nullptr;
+};

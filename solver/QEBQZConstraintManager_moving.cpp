@@ -1,0 +1,289 @@
+// Moving listed geometry, and dragging a group.
+
+#include "solver/QEBQZConstraintManager.h"
+
+#include "host/math_values.h"
+#include "model/QEBQZCircleBd.h"
+#include "solver/QEBQZConstraintIterator.h"
+#include "solver/engine_nodes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_set>
+
+using namespace sketch_solver;
+
+namespace {
+
+/// A transformation as the engine reads it.
+class engine_matrix {
+public:
+    explicit engine_matrix(const QEBQZMathTransformation &transformation) {
+        double rows[3][3];
+        transformation.GetTransfoH(rows);
+        for (std::size_t i = 0; i < _entries.size(); ++i)
+            _entries[i] = rows[i / 3][i % 3];
+    }
+    const double *data() const { return _entries.data(); }
+
+private:
+    std::array<double, 9> _entries;
+};
+
+bool is_finite(const QEBQZMathTransformation &transformation) {
+    double coefficients[6];
+    transformation.GetCoef(coefficients);
+    return std::ranges::all_of(coefficients, [](double number) { return std::isfinite(number); });
+}
+
+/// The engine moves geometry only by these.
+bool is_rigid_motion(const QEBQZMathTransformation &transformation) {
+    double ratio = 0.0;
+    return transformation.IsSimilitude(ratio) && std::abs(ratio - 1.0) <= QEBEpsg;
+}
+
+bool is_unconstrained(const QEBQZGeometryH &geometry) { return geometry->NumberOfLinks() == 0; }
+
+void move_directly(const QEBQZGeometryH &geometry, QEBQZMathTransformation &transformation) {
+    geometry->ApplyTransfo(transformation);
+    QEBQZConstraint::TransformHelpPoints(geometry, transformation);
+}
+
+void resize_directly(const QEBQZGeometryH &geometry, const double *major, const double *minor) {
+    constexpr int strict = 1;
+    if (!is_free(geometry) || !is_bounded_ellipse(geometry))
+        return;
+    if (is_a(geometry, QEBQZCircleBd_Type)) {
+        if (major)
+            as<QEBQZCircleBd>(geometry).SetRadius(*major, strict);
+        return;
+    }
+    if (major)
+        as<QEBQZEllipseBd>(geometry).SetMajorRadius(*major, strict);
+    if (minor)
+        as<QEBQZEllipseBd>(geometry).SetMinorRadius(*minor, strict);
+}
+
+/// The arguments of one `move_and_evaluate`: arrays that run side by side.
+class engine_move {
+public:
+    /// A radius is given for every geometry or for none.
+    void add(g_node *node, const QEBQZMathTransformation &motion, const double *major, const double *minor) {
+        _nodes.push_back(node);
+        _matrices.emplace_back(motion);
+        if (major)
+            _major_radii.push_back(*major);
+        if (minor)
+            _minor_radii.push_back(*minor);
+    }
+    bool empty() const { return _nodes.empty(); }
+
+    m_and_e_result run(dimension_system &engine, solve_mode mode) const {
+        std::vector<const double *> matrices;
+        for (const engine_matrix &matrix : _matrices)
+            matrices.push_back(matrix.data());
+        return engine.move_and_evaluate(static_cast<int>(_nodes.size()), _nodes.data(), matrices.data(),
+                                        _major_radii.empty() ? nullptr : _major_radii.data(),
+                                        _minor_radii.empty() ? nullptr : _minor_radii.data(), mode);
+    }
+
+private:
+    std::vector<g_node *> _nodes;
+    std::vector<engine_matrix> _matrices;
+    std::vector<double> _major_radii, _minor_radii;
+};
+
+/// Whether the engine and the model disagree about the success of a move.
+bool contradicts(m_and_e_result answer, HRESULT status) {
+    const bool solved = answer == GRX_M_AND_E_SOLVED || answer == GRX_M_AND_E_SOLVED_EXACTLY;
+    return (status == S_OK && answer == GRX_M_AND_E_FAILED) || (status == S_FALSE && solved);
+}
+
+/// Gathers what a drag takes hold of, each geometry once.
+class group_collector {
+public:
+    /// A procedural curve is dragged by its parents.
+    void add(const QEBQZGeometryH &geometry, bool with_ends) {
+        if (!QEBQZConstraintManager::IsMovable(geometry))
+            return;
+        if (geometry->IsProcedural()) {
+            QEBListValQEBQZGeometryH parents;
+            geometry->GetParents(1, parents);
+            for (const QEBQZGeometryH &parent : parents)
+                append_if_movable(parent);
+        }
+        if (with_ends && is_bounded_curve(geometry))
+            for (const QEB2DCstType limit : {QEB2DCstType::RelimitBegin, QEB2DCstType::RelimitEnd})
+                if (const QEBQZConstraintH tie = QEBQZConstraintIterator::Find(geometry, limit);
+                    !tie.IsNull())
+                    append_if_movable(tie->GetElem2());
+        append(geometry);
+    }
+
+    const QEBListValQEBQZGeometryH &members() const { return _members; }
+
+private:
+    void append_if_movable(const QEBQZGeometryH &geometry) {
+        if (QEBQZConstraintManager::IsMovable(geometry))
+            append(geometry);
+    }
+    void append(const QEBQZGeometryH &geometry) {
+        if (!geometry->IsProcedural() && _seen.insert(geometry.Get()).second)
+            _members.Append(geometry);
+    }
+
+    QEBListValQEBQZGeometryH _members;
+    std::unordered_set<const QEBQZGeometry *> _seen;
+};
+
+/// One step of a drag of `nodes`, all by the same motion; a step that fails is taken back.
+void drag(dimension_system &engine, std::vector<g_node *> nodes, const engine_matrix &motion,
+          const double *circle_radius, solve_mode mode) {
+    std::vector<int> types(nodes.size(), GRX_DT_GENERAL);
+    std::vector<double> radii;
+    if (circle_radius) {
+        // The circle is listed twice: once for its place, once for its size.
+        nodes.push_back(nodes.front());
+        types.push_back(GRX_DT_RADIUS);
+        radii.assign(nodes.size(), *circle_radius);
+    }
+    const std::vector<const double *> matrices(nodes.size(), motion.data());
+
+    int result = GRX_DRAG_FAILED;
+    const evaluation_type evaluation = engine.dynamic_evaluate(
+        static_cast<int>(nodes.size()), nodes.data(), matrices.data(), circle_radius ? radii.data() : nullptr,
+        types.data(), &result, GRX_DRAG_POSSIBLE, mode);
+    if (result == GRX_DRAG_FAILED && evaluation != GRX_NOT_EVAL)
+        engine.undo_evaluation(GRX_UNDO_TO_PREVIOUS);
+}
+
+} // namespace
+
+HRESULT QEBQZConstraintManager::Transform(const QEBListValQEBQZGeometryH &geometries,
+                                          QEBQZMathTransformation *transformations, const double *major_radii,
+                                          const double *minor_radii, QEB2DSolvingMode mode, bool again) {
+    const auto engine_mode = EngineMode(mode);
+    if (!IsOpen() || !engine_mode || ListsStranger(geometries))
+        return E_INVALIDARG;
+    if (geometries.Size() == 0)
+        return S_FALSE;
+    if (!transformations)
+        return E_INVALIDARG;
+    const auto entry = [](const double *radii, int index) { return radii ? radii + index : nullptr; };
+
+    return Run([&, geometries] {
+        // Sort the list first, so that a refusal finds nothing moved.
+        std::vector<int> unconstrained;
+        engine_move move;
+        for (int i = 0; i < geometries.Size(); ++i) {
+            const QEBQZGeometryH &geometry = geometries[i + 1];
+            if (!is_live(geometry))
+                continue;
+            if (!is_finite(transformations[i]))
+                return E_INVALIDARG;
+            if (!again && is_unconstrained(geometry)) {
+                unconstrained.push_back(i);
+            } else if (geometry->HasNode() && (again || IsMovable(geometry))) {
+                // not handled yet: datum and composite curves, which follow any map by being regenerated
+                if (!is_rigid_motion(transformations[i]))
+                    return E_INVALIDARG;
+                move.add(node_of<g_node>(*geometry.Get()), transformations[i], entry(major_radii, i),
+                         entry(minor_radii, i));
+            }
+        }
+
+        if (!again)
+            _engine->reset(false);
+        for (const int i : unconstrained) {
+            move_directly(geometries[i + 1], transformations[i]);
+            resize_directly(geometries[i + 1], entry(major_radii, i), entry(minor_radii, i));
+        }
+        if (move.empty())
+            return S_OK;
+
+        const result_reading reading = again ? READ_DIAGNOSTICS : CHECK_GEOMETRY;
+        bool undone = false;
+        m_and_e_result answer = move.run(*_engine, *engine_mode);
+        HRESULT status = ReadResults(reading, undone);
+        if (answer == GRX_M_AND_E_FAILED && status == S_FALSE && MayRetryRelaxed(*engine_mode)) {
+            // What the second attempt leaves stays, whatever it is.
+            if (!std::exchange(undone, true))
+                _engine->undo_evaluation(GRX_UNDO_TO_PREVIOUS);
+            answer = move.run(*_engine, GRX_RELAXATION_SOLVE);
+            status = ReadResults(reading, undone);
+        }
+        return contradicts(answer, status) ? E_UNEXPECTED : status;
+    });
+}
+
+void QEBQZConstraintManager::DropGroup() {
+    _group = {};
+    _engine->reset(false);
+}
+
+HRESULT QEBQZConstraintManager::ResetGroup() {
+    if (!IsOpen())
+        return E_FAIL;
+    if (_occupied)
+        return E_UNEXPECTED;
+    DropGroup();
+    return S_OK;
+}
+
+HRESULT QEBQZConstraintManager::SetGroup(const QEBListValQEBQZGeometryH &geometries, bool with_ends) {
+    if (!IsOpen())
+        return E_FAIL;
+    if (ListsStranger(geometries))
+        return E_INVALIDARG;
+
+    return Run([&] {
+        DropGroup();
+        group_collector collector;
+        for (const QEBQZGeometryH &geometry : geometries)
+            collector.add(geometry, with_ends);
+        const QEBListValQEBQZGeometryH &members = collector.members();
+        if (members.Size() == 0)
+            return S_FALSE;
+
+        // A group from which no constraint leads out moves as a whole and needs no solving.
+        QEBListValQEBQZElementH internal, external;
+        QEBQZConstraintIterator::ListConstraints(members, internal, external);
+        for (const QEBQZGeometryH &member : members)
+            (external.Size() == 0 || is_unconstrained(member) ? _group.free : _group.tied).push_back(member);
+        _group.is_single_circle = members.Size() == 1 && is_a(members[1], QEBQZCircleBd_Type);
+        return S_OK;
+    });
+}
+
+void QEBQZConstraintManager::MoveFreeGroup(const QEBQZMathTransformation &transformation) {
+    QEBQZMathTransformation step = transformation * _group.travelled.Inverse();
+    _group.travelled = transformation;
+    for (auto member = _group.free.rbegin(); member != _group.free.rend(); ++member)
+        if (is_live(*member))
+            move_directly(*member, step);
+}
+
+HRESULT QEBQZConstraintManager::TransformAll(QEBQZMathTransformation &transformation, QEB2DSolvingMode mode,
+                                             const double *radius) {
+    if (!IsOpen())
+        return E_FAIL;
+    const auto engine_mode = EngineMode(mode);
+    if (!engine_mode || !is_finite(transformation) || (radius && !std::isfinite(*radius)) ||
+        (!_group.tied.empty() && !is_rigid_motion(transformation)))
+        return E_INVALIDARG;
+
+    return Run([&] {
+        MoveFreeGroup(transformation);
+        node_array nodes;
+        for (const QEBQZGeometryH &member : _group.tied)
+            if (is_live(member) && member->HasNode())
+                nodes.push_back(node_of<g_node>(*member.Get()));
+        if (nodes.empty())
+            return _group.free.empty() ? S_FALSE : S_OK;
+
+        const bool resizes = _group.is_single_circle && radius && *radius >= 0.0;
+        drag(*_engine, std::move(nodes), engine_matrix(transformation), resizes ? radius : nullptr,
+             *engine_mode);
+        return ReadResults(CHECK_GEOMETRY);
+    });
+}

@@ -1,0 +1,225 @@
+// Running the engine, and bringing what it found back into the model.
+
+#include "solver/QEBQZConstraintManager.h"
+
+#include "model/QEBQZGeometry.h"
+#include "model/environment_settings.h"
+#include "solver/QEBQZConstraint.h"
+#include "solver/engine_nodes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+using namespace sketch_solver;
+
+namespace {
+
+/// From this engine version on, an over-defined sketch is not tried again in relaxation mode.
+constexpr int selective_retry_version = 1300;
+
+bool has_failed(const QEBQZElement &constraint) {
+    return constraint.GetDiagnostic() == QEB2DCstDiag::OverDefined ||
+           constraint.GetDiagnostic() == QEB2DCstDiag::NotConsistent;
+}
+
+/// The element that should stay where it is when the constraint changes: the axis or the middle of a
+/// constraint of three, the first of two.
+QEBListValQEBQZGeometryH anchor_of(const QEBQZConstraint &constraint) {
+    if (constraint.GetElem2().IsNull())
+        return {};
+    const QEBQZGeometryH anchor =
+        constraint.GetElem3().IsNull() ? constraint.GetElem1() : constraint.GetElem3();
+    if (!is_live(anchor) || anchor->IsProcedural())
+        return {};
+    return {anchor};
+}
+
+} // namespace
+
+std::optional<solve_mode> QEBQZConstraintManager::EngineMode(QEB2DSolvingMode mode) {
+    switch (mode) {
+    case QEB2DSolvingMode::Standard:
+        return GRX_STANDARD_SOLVE;
+    case QEB2DSolvingMode::MinimumMove:
+        return GRX_MINIMUM_MOVE_SOLVE;
+    case QEB2DSolvingMode::Relaxation:
+        return GRX_RELAXATION_SOLVE;
+    }
+    return std::nullopt;
+}
+
+bool QEBQZConstraintManager::ListsStranger(const QEBListValQEBQZGeometryH &geometries) const {
+    return std::ranges::any_of(geometries, [&](const QEBQZGeometryH &geometry) {
+        return is_live(geometry) && !(is_kind_of(geometry, QEBQZGeometry_Type) && Holds(geometry));
+    });
+}
+
+auto QEBQZConstraintManager::NodesOf(const QEBListValQEBQZGeometryH &geometries) -> node_array {
+    node_array nodes;
+    for (const QEBQZGeometryH &geometry : geometries)
+        if (is_live(geometry) && geometry->HasNode())
+            nodes.push_back(node_of<g_node>(*geometry.Get()));
+    return nodes;
+}
+
+void QEBQZConstraintManager::Solve(const node_array &listed, bool again, solve_mode mode) {
+    const int count = static_cast<int>(listed.size());
+    if (again)
+        _engine->re_evaluate(count, listed.data(), true, mode);
+    else
+        _engine->evaluate(count, listed.data(), mode);
+}
+
+bool QEBQZConstraintManager::HasFailedConstraint(result_reading reading) {
+    bool failed = false;
+    for (QEBQZWorkSetIterator member(_model); member();) {
+        const QEBQZElementH element = member.key();
+        if (!element->GetNode())
+            continue;
+        if (reading == READ_DIAGNOSTICS) {
+            // The diagnostic of a relimitation then depends on whether its limit could follow.
+            if (environment().check_relimitations && element->IsKindOf(QEBQZRelimit_Type))
+                as<QEBQZConstraint>(element).Synchronize();
+            element->UpdateDiagnostic(_engine.get());
+        }
+        failed = failed || (has_failed(*element.Get()) && is_constraint(element));
+    }
+    return failed;
+}
+
+bool QEBQZConstraintManager::SynchronizeLimits() {
+    bool all_follow = true;
+    for (QEBQZWorkSetIterator member(_model); member();) {
+        const QEBQZElementH element = member.key();
+        if (element->GetNode() && element->IsKindOf(QEBQZRelimit_Type) &&
+            as<QEBQZConstraint>(element).Synchronize() != S_OK)
+            all_follow = false;
+    }
+    return all_follow;
+}
+
+HRESULT QEBQZConstraintManager::ReadResults(result_reading reading, bool &undone) {
+    const bool radius_refused = std::exchange(_undo_requested, false);
+    const bool constraint_failed = reading != CHECK_GEOMETRY && HasFailedConstraint(reading);
+    // A curve that could not be built before the run either must not hold up the whole sketch.
+    const bool curve_broken = std::ranges::any_of(
+        _solved_curves, [](const QEBQZGeometryH &curve) { return is_live(curve) && !curve->IsSolved(); });
+
+    if ((radius_refused || curve_broken) && !std::exchange(undone, true))
+        _engine->undo_evaluation(GRX_UNDO_TO_PREVIOUS);
+    const bool limits_follow = SynchronizeLimits();
+
+    if (radius_refused || curve_broken || constraint_failed)
+        return S_FALSE;
+    return limits_follow ? S_OK : E_UNEXPECTED;
+}
+
+HRESULT QEBQZConstraintManager::ReadResults(result_reading reading) {
+    bool undone = false;
+    return ReadResults(reading, undone);
+}
+
+bool QEBQZConstraintManager::MayRetryRelaxed(solve_mode mode) const {
+    return mode != GRX_RELAXATION_SOLVE &&
+           (_model->GetGRXVersion() < selective_retry_version || SUCCEEDED(NotOverDefinedWorkSet()));
+}
+
+void QEBQZConstraintManager::FinishSolve() {
+    // During the solve their parents still stood at the old places.
+    for (const QEBQZGeometryH &curve : _procedural_curves)
+        if (is_live(curve))
+            curve->Compute();
+    if (_nodes_ready)
+        _model->SetUpToDate();
+}
+
+HRESULT QEBQZConstraintManager::Evaluate(const QEBListValQEBQZGeometryH &geometries, bool again,
+                                         QEB2DSolvingMode mode) {
+    if (!IsOpen())
+        return E_FAIL;
+    const auto engine_mode = EngineMode(mode);
+    if (!engine_mode || ListsStranger(geometries))
+        return E_INVALIDARG;
+
+    return Run([&] {
+        if (_model->GetTimeStamp() != 0)
+            return ReadResults(CHECK_ALL);
+
+        const node_array listed = NodesOf(geometries);
+        Solve(listed, again, *engine_mode);
+        bool undone = false;
+        HRESULT status = ReadResults(READ_DIAGNOSTICS, undone);
+        if (status == S_FALSE && MayRetryRelaxed(*engine_mode)) {
+            if (!undone)
+                _engine->undo_evaluation(GRX_UNDO_TO_PREVIOUS);
+            Solve(listed, true, GRX_RELAXATION_SOLVE);
+            status = ReadResults(READ_DIAGNOSTICS);
+        }
+        FinishSolve();
+        return status;
+    });
+}
+
+HRESULT QEBQZConstraintManager::Modify(const QEBQZConstraintH &constraint, const double *value, bool again,
+                                       QEB2DSolvingMode mode) {
+    const auto engine_mode = EngineMode(mode);
+    if (!IsOpen() || !is_constraint(constraint) || !Holds(constraint) || !engine_mode ||
+        (value && !std::isfinite(*value)))
+        return E_INVALIDARG;
+    if (_occupied)
+        return E_UNEXPECTED;
+
+    const QEBQZConstraintH changed = constraint;
+    UpdateNodes();
+    if (value && (changed->SetValue(*value) != S_OK || !changed->GetNode()))
+        return S_FALSE;
+    return Run([&] {
+        Solve(NodesOf(anchor_of(*changed.Get())), again, *engine_mode);
+        const HRESULT status = ReadResults(READ_DIAGNOSTICS);
+        FinishSolve();
+        return status;
+    });
+}
+
+HRESULT QEBQZConstraintManager::SwapChirality(const QEBQZConstraintH &constraint,
+                                              const QEBQZGeometryH &geometry) {
+    const bool joins_two =
+        is_kind_of(constraint, QEBQZConstraint2_Type) || is_kind_of(constraint, QEBQZLength_Type);
+    if (!IsOpen() || !joins_two || !Holds(constraint) || ListsStranger({geometry}))
+        return E_INVALIDARG;
+
+    return Run([this, constraint, geometry] {
+        _model->MarkForRebuild();
+        d_node *dimension = node_of<d_node>(*constraint.Get());
+        g_node *side = is_live(geometry) ? node_of<g_node>(*geometry.Get()) : nullptr;
+        switch (dimension ? _engine->change_chirality(dimension, side, nullptr) : GRX_CHIRALITY_UNKNOWN) {
+        case GRX_CHIRALITY_UNKNOWN:
+            return S_FALSE;
+        case GRX_CHIRALITY_NO_CHANGE:
+            return E_FAIL;
+        default:
+            return S_OK;
+        }
+    });
+}
+
+HRESULT QEBQZConstraintManager::GetConstraintBalance(int &geometry_freedoms, int &constrained_freedoms,
+                                                     int &rigid_freedoms) {
+    if (!IsOpen())
+        return E_INVALIDARG;
+    return Run([&] {
+        _engine->constraint_balance(&geometry_freedoms, &constrained_freedoms, &rigid_freedoms);
+        return S_OK;
+    });
+}
+
+HRESULT QEBQZConstraintManager::NotOverDefinedWorkSet() const {
+    if (!IsOpen())
+        return E_INVALIDARG;
+    for (QEBQZWorkSetIterator member(_model); member();)
+        if (const QEBQZElementH element = member.key();
+            element->GetDiagnostic() == QEB2DCstDiag::OverDefined && is_constraint(element))
+            return E_FAIL;
+    return S_OK;
+}

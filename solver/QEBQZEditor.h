@@ -1,0 +1,82 @@
+#pragma once
+
+#include "model/QEBQZElement.h"
+
+#include <memory>
+
+class QEBQZConstraintManager;
+class QEBQZMathTransformation;
+
+/// Solves, changes and drags the sketch of one model. While it lives, every element that is created or erased
+/// in the model enters or leaves the solver by itself.
+///
+/// The operations that move geometry hold back the host's notices and report once, at their end. They answer
+/// S_OK; S_FALSE when a constraint is left over-defined or not consistent, or the result had to be taken
+/// back; E_UNEXPECTED when the end of a curve could not follow its point.
+///
+/// Wrong use changes nothing. An element of another model or a mode that does not exist is E_INVALIDARG; a
+/// solve asked for from inside another is E_UNEXPECTED; once the model is closed every operation fails.
+///
+/// All editors of one model, copies included, share one solver, which goes with the last of them.
+class SKETCH_SOLVER_EXPORT QEBQZEditor {
+public:
+    explicit QEBQZEditor(const QEBQZModelH &model);
+    QEBQZEditor(const QEBQZEditor &other);
+    QEBQZEditor &operator=(const QEBQZEditor &other);
+    ~QEBQZEditor();
+
+    // Solving. With `again` the engine reuses its last analysis where that still holds.
+
+    /// Solves the sketch, unless nothing has changed since it was last solved; when that fails, tries again
+    /// in relaxation mode. The listed geometries are kept where they stand if the constraints allow it.
+    HRESULT Evaluate(const QEBListValQEBQZGeometryH &geometries, int again, QEB2DSolvingMode mode);
+    /// Gives a dimension a new value, if `value` is not null, and solves. S_FALSE without a solve for the
+    /// value that it has already, and for a constraint that drives nothing.
+    HRESULT Modify(const QEBQZConstraintH &constraint, const double *value, int again, QEB2DSolvingMode mode);
+    /// Asks the next solve for the other solution of `constraint`, on the side of `geometry` if that is not
+    /// null. E_FAIL when it has no other, S_FALSE when that is not known.
+    HRESULT SwapChirality(const QEBQZConstraintH &constraint, const QEBQZGeometryH &geometry);
+    /// Discards what the engine keeps of earlier solves.
+    void Reset();
+
+    // Moving. What is tied to other geometry takes only rigid motions: any other is E_INVALIDARG.
+
+    /// Moves each geometry by its own transformation and solves from there. The arrays have one entry for
+    /// each geometry; those of radii may be null. Only with `again` are the diagnostics renewed.
+    HRESULT Transform(const QEBListValQEBQZGeometryH &geometries, QEBQZMathTransformation *transformations,
+                      const double *major_radii, const double *minor_radii, QEB2DSolvingMode mode, int again);
+
+    /// Begins a drag of `geometries`, with `with_ends` 1 also of their end points. S_FALSE when none can
+    /// move.
+    HRESULT SetGroup(const QEBListValQEBQZGeometryH &geometries, int with_ends);
+    /// One step of the drag; `transformation` is the whole motion since `SetGroup`. A group of one circle
+    /// also takes `radius`, if given. A step that cannot be solved leaves all as it was.
+    HRESULT Transform(QEBQZMathTransformation &transformation, QEB2DSolvingMode mode, const double *radius);
+    HRESULT ResetGroup();
+
+    // What takes part. The elements stay in the model. E_UNEXPECTED for a kind that is never solved.
+
+    /// Puts an element under the solver with all that is tied to it, or a work set with all its members.
+    HRESULT Add(const QEBQZElementH &element);
+    /// Takes an element out, a geometry with its constraints.
+    HRESULT Remove(const QEBQZElementH &element);
+    HRESULT AddToSet(const QEBQZGeometryH &set, const QEBQZGeometryH &member);
+    HRESULT RemoveFromSet(const QEBQZGeometryH &set, const QEBQZGeometryH &member);
+
+    // Enquiries
+
+    /// The freedoms of the geometry that is not fixed, those that the constraints take, and those that the
+    /// sketch has as one rigid body.
+    HRESULT GetConstraintBalance(int &geometry_freedoms, int &constrained_freedoms, int &rigid_freedoms);
+    /// E_FAIL when the last solve found a constraint over-defined.
+    HRESULT NotOverDefinedWorkSet();
+
+private:
+    /// The model's `CreateCallback` and `EraseCallback`.
+    static void AddNode(QEBQZEditor *editor, const QEBQZElementH &element);
+    static void RemoveNode(QEBQZEditor *editor, const QEBQZElementH &element);
+
+    /// Never null. It is shared with the model's other editors, and with every operation that is running, so
+    /// that a callback of the host may destroy the editor that called it.
+    std::shared_ptr<QEBQZConstraintManager> _manager;
+};

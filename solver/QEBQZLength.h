@@ -1,0 +1,24 @@
+#pragma once
+
+#include "solver/QEBQZDimension.h"
+
+/// The length of a bounded line, along another line if it has a direction. The engine sees a distance
+/// between the two points that limit the line.
+class SKETCH_SOLVER_EXPORT QEBQZLength : public QEBQZDimension {
+public:
+    using QEBQZDimension::QEBQZDimension;
+
+    const QEBQZType &Type() const override;
+    QEB2DCstType GetCstType() const override;
+
+    const QEBQZElementH &GetDirection() const override;
+    /// A bounded line, or null. The engine learns of it when it makes the node.
+    void SetDirection(const QEBQZElementH &line);
+
+    void *UpdateNode(sketch_solver::dimension_system *engine) override;
+    void RemoveNode(sketch_solver::dimension_system *engine) override;
+    void UpdateDiagnostic(sketch_solver::dimension_system *engine) override;
+
+private:
+    QEBQZElementH _direction;
+};

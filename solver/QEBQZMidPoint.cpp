@@ -1,0 +1,99 @@
+#include "solver/QEBQZMidPoint.h"
+
+#include "model/QEBQZModel.h"
+#include "solver/QEBQZConstraintAnalysis.h"
+#include "solver/engine_nodes.h"
+#include "solver/geometric_relations.h"
+
+#include <algorithm>
+#include <utility>
+
+using namespace sketch_solver;
+
+namespace {
+
+/// Sketches before this version judge a mid-point by its companion alone.
+constexpr int own_status_version = 1400;
+
+/// The codes rise from over-defined to well defined; "not solved" says nothing.
+QEB2DCstDiag worse_of(QEB2DCstDiag first, QEB2DCstDiag second) {
+    if (first == QEB2DCstDiag::NotSolved || second == QEB2DCstDiag::NotSolved)
+        return std::max(first, second);
+    return std::min(first, second);
+}
+
+} // namespace
+
+const QEBQZType &QEBQZMidPoint::Type() const { return QEBQZMidPoint_Type; }
+QEB2DCstType QEBQZMidPoint::GetCstType() const { return QEB2DCstType::MidPoint; }
+
+void QEBQZMidPoint::_CreateCompanion(dimension_system *engine) {
+    QEBQZCartesianPointH start, end;
+    if (FAILED(QEBQZConstraintAnalysis::GetLimits(GetElem1(), start, end)) || !HasNode() || !is_live(start) ||
+        !is_live(end))
+        return;
+    QEBQZHandle<QEBQZEquidistantPoint> companion;
+    companion.Create(GetWorkSet());
+    if (companion.IsNull())
+        return;
+    _companion = companion;
+    companion->Create3(start, end, GetElem2());
+    companion->SetNode(NODE_WANTED);
+    companion->UpdateNode(engine);
+}
+
+void QEBQZMidPoint::_EraseCompanion() { std::exchange(_companion, {}).Erase(); }
+
+void QEBQZMidPoint::Erase() {
+    _EraseCompanion();
+    QEBQZConstraint2::Erase();
+}
+
+void QEBQZMidPoint::SetCstMode(QEB2DCstMode mode) {
+    const QEBQZElementH self(this); // A notice may make the host drop its own handle.
+    if (is_live(_companion))
+        _companion->SetCstMode(mode);
+    QEBQZConstraint2::SetCstMode(mode);
+}
+
+void QEBQZMidPoint::SetNode(void *node) {
+    if (node && !_companion.IsNull()) {
+        _companion->SetNode(NODE_WANTED);
+        node = NODE_WANTED;
+    }
+    QEBQZConstraint2::SetNode(node);
+    if (!node)
+        _EraseCompanion();
+}
+
+void *QEBQZMidPoint::UpdateNode(dimension_system *engine) {
+    if (!WantsNode())
+        return GetNode();
+    // First, or `SetNode` would not take the new node.
+    _EraseCompanion();
+    void *node = QEBQZConstraint2::UpdateNode(engine);
+    if (HasNode())
+        _CreateCompanion(engine);
+    return node;
+}
+
+void QEBQZMidPoint::RemoveNode(dimension_system *engine) {
+    if (!_companion.IsNull())
+        _companion->RemoveNode(engine);
+    QEBQZConstraint2::RemoveNode(engine);
+}
+
+void QEBQZMidPoint::UpdateDiagnostic(dimension_system *engine) {
+    QEB2DCstDiag diagnostic = QEB2DCstDiag::NotSolved;
+    if (const QEBQZModelH model = GetModel();
+        is_live(model) && model->GetSketchVersion() >= own_status_version) {
+        // Read without a notice: the host hears only of what comes out in the end.
+        if (d_node *node = node_of<d_node>(*this); node && engine)
+            diagnostic = _DiagnosticOf(engine->status_d(node));
+    }
+    if (const QEBQZConstraintH companion = _companion; is_live(companion)) {
+        companion->UpdateDiagnostic(engine);
+        diagnostic = worse_of(diagnostic, companion->GetDiagnostic());
+    }
+    SetDiagnostic(diagnostic);
+}

@@ -1,0 +1,104 @@
+#include "solver/QEBQZRelimit.h"
+
+#include "model/QEBQZCartesianPoint.h"
+#include "model/QEBQZCurveBd.h"
+#include "model/environment_settings.h"
+#include "solver/QEBQZConstraintIterator.h"
+#include "solver/QEBQZConstraintManager.h"
+#include "solver/engine_nodes.h"
+#include "solver/kept_element.h"
+
+using namespace sketch_solver;
+
+HRESULT QEBQZRelimit::GetHelpPoint(const QEBQZElementH &, double[2]) const { return S_FALSE; }
+HRESULT QEBQZRelimit::SetHelpPoint(const QEBQZElementH &, const double[2]) { return S_FALSE; }
+
+HRESULT QEBQZRelimit::_Synchronize(HRESULT (QEBQZCurveBd::*move_limit)(const QEBQZMathPoint &)) {
+    const QEBQZElementH &curve = GetElem1(), &point = GetElem2();
+    if (!IsAlive() || !is_live(curve) || !is_live(point))
+        return S_OK;
+    const unsigned long stamp = GetTimeStamp();
+    if (stamp != 0 && stamp >= curve->GetTimeStamp() && stamp >= point->GetTimeStamp())
+        return S_OK;
+
+    const QEBQZElementH self(this); // A notice may make the host drop its own handle.
+    const QEBQZMathPoint place = as<QEBQZCartesianPoint>(point).GetPoint();
+    const HRESULT status = (as<QEBQZCurveBd>(curve).*move_limit)(place);
+    _synchronized = status == S_OK;
+    SetUpToDate();
+    return status;
+}
+
+void QEBQZRelimit::_UpdateDiagnostic(int status) {
+    // Between fixed geometry the engine does not look whether the point lies on the curve.
+    if (environment().check_relimitations && status == D_BETWEEN_FIXED && !_synchronized)
+        SetDiagnostic(QEB2DCstDiag::NotConsistent);
+    else
+        QEBQZConstraint2::_UpdateDiagnostic(status);
+}
+
+void QEBQZRelimit::Erase() {
+    const QEBQZElementH curve = GetElem1(), point = GetElem2();
+    QEBQZConstraint2::Erase();
+    if (is_live(curve) && curve->Autorization(PROTECTION_KEPT))
+        curve.Erase();
+    if (QEBQZConstraintIterator::IsPointIsolated(point))
+        point.Erase();
+}
+
+void QEBQZRelimit::ChangePoint(const QEBQZElementH &point) {
+    if (point == _second || !IsAlive() || !is_live(point) || !is_point(point) ||
+        point->GetModel() != GetModel())
+        return;
+    const QEBQZElementH self(this), new_point(point);
+    if (QEBQZConstraintManager *manager = _GetManager())
+        manager->RemoveConstraint(self);
+    if (!IsAlive())
+        return;
+    {
+        const kept_element kept(self);
+        QEBQZLink::AddLink(new_point, self);
+        QEBQZLink::RemoveLink(_second, self);
+        _second = new_point;
+    }
+    ModifyAfter();
+    MarkForRebuild();
+    if (QEBQZConstraintManager *manager = _GetManager())
+        manager->Add(self, QEBQZConstraintManager::WITH_CONNECTED);
+}
+
+const QEBQZType &QEBQZRelimitBegin::Type() const { return QEBQZRelimitBegin_Type; }
+QEB2DCstType QEBQZRelimitBegin::GetCstType() const { return QEB2DCstType::RelimitBegin; }
+HRESULT QEBQZRelimitBegin::Synchronize() { return _Synchronize(&QEBQZCurveBd::SetBegin); }
+
+HRESULT QEBQZRelimitBegin::GetHelpParam(const QEBQZElementH &curve, double &param) const {
+    if (!is_bounded_curve(curve))
+        return E_INVALIDARG;
+    param = as<QEBQZCurveBd>(curve).GetStartParam();
+    return S_OK;
+}
+
+HRESULT QEBQZRelimitBegin::SetHelpParam(const QEBQZElementH &curve, const double &param) {
+    if (!is_bounded_curve(curve))
+        return E_INVALIDARG;
+    as<QEBQZCurveBd>(curve).SetStartParam(param);
+    return S_OK;
+}
+
+const QEBQZType &QEBQZRelimitEnd::Type() const { return QEBQZRelimitEnd_Type; }
+QEB2DCstType QEBQZRelimitEnd::GetCstType() const { return QEB2DCstType::RelimitEnd; }
+HRESULT QEBQZRelimitEnd::Synchronize() { return _Synchronize(&QEBQZCurveBd::SetEnd); }
+
+HRESULT QEBQZRelimitEnd::GetHelpParam(const QEBQZElementH &curve, double &param) const {
+    if (!is_bounded_curve(curve))
+        return E_INVALIDARG;
+    param = as<QEBQZCurveBd>(curve).GetEndParam();
+    return S_OK;
+}
+
+HRESULT QEBQZRelimitEnd::SetHelpParam(const QEBQZElementH &curve, const double &param) {
+    if (!is_bounded_curve(curve))
+        return E_INVALIDARG;
+    as<QEBQZCurveBd>(curve).SetEndParam(param);
+    return S_OK;
+}

@@ -1,0 +1,27 @@
+#include "solver/element_queries.h"
+
+#include "model/QEBQZConicBd.h"
+#include "model/QEBQZLineBd.h"
+#include "solver/QEBQZConstraintIterator.h"
+
+namespace sketch_solver {
+
+bool in_same_model(const QEBQZObjectH &first, const QEBQZObjectH &second) {
+    return !first.IsNull() && !second.IsNull() &&
+           as<QEBQZElement>(first).GetModel() == as<QEBQZElement>(second).GetModel();
+}
+
+bool is_loose(const QEBQZElementH &element) {
+    return is_free(element) && QEBQZConstraintIterator::Find(element, QEB2DCstType::Reference).IsNull();
+}
+
+optional_direction::optional_direction(const QEBQZElementH &element) {
+    if (!is_live(element))
+        return;
+    if (is_bounded_line(element))
+        as<QEBQZLineBd>(element).GetDirection().GetCoord(_coordinates.emplace().data());
+    else if (is_kind_of(element, QEBQZConicBd_Type))
+        as<QEBQZConicBd>(element).GetDirection().GetCoord(_coordinates.emplace().data());
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,70 @@
+#pragma once
+
+// Questions about elements that may be null, erased or of any kind.
+
+#include "model/QEBQZElement.h"
+
+#include <array>
+#include <optional>
+
+namespace sketch_solver {
+
+/// The object behind a handle, whose kind the caller knows. No reference is taken.
+template <class Object>
+Object &as(const QEBQZObjectH &handle) {
+    return static_cast<Object &>(*handle.operator->());
+}
+
+inline bool is_live(const QEBQZObjectH &object) { return !object.IsNull() && object->IsAlive(); }
+/// Alive and not protected against the solver.
+inline bool is_free(const QEBQZObjectH &element) {
+    return is_live(element) && as<QEBQZElement>(element).Autorization(PROTECTION_FIXED);
+}
+inline bool is_a(const QEBQZObjectH &object, const QEBQZType &type) {
+    return !object.IsNull() && object->IsA(type);
+}
+inline bool is_kind_of(const QEBQZObjectH &object, const QEBQZType &type) {
+    return !object.IsNull() && object->IsKindOf(type);
+}
+
+inline bool is_point(const QEBQZObjectH &element) { return is_a(element, QEBQZCartesianPoint_Type); }
+inline bool is_bounded_line(const QEBQZObjectH &element) { return is_a(element, QEBQZLineBd_Type); }
+inline bool is_bounded_curve(const QEBQZObjectH &element) { return is_kind_of(element, QEBQZCurveBd_Type); }
+inline bool is_point_or_curve(const QEBQZObjectH &element) {
+    return is_point(element) || is_bounded_curve(element);
+}
+/// Circles included.
+inline bool is_bounded_ellipse(const QEBQZObjectH &element) {
+    return is_kind_of(element, QEBQZEllipseBd_Type);
+}
+inline bool is_constraint(const QEBQZObjectH &element) { return is_kind_of(element, QEBQZConstraint_Type); }
+/// Of a kind that the engine places.
+inline bool is_solved_geometry(const QEBQZObjectH &element) {
+    return is_point_or_curve(element) || is_kind_of(element, QEBQZSet_Type);
+}
+
+inline bool is_relimitation(QEB2DCstType type) {
+    return type == QEB2DCstType::RelimitBegin || type == QEB2DCstType::RelimitEnd;
+}
+
+/// False when either is null.
+bool in_same_model(const QEBQZObjectH &first, const QEBQZObjectH &second);
+
+/// Free, and without a reference constraint in whatever mode.
+bool is_loose(const QEBQZElementH &element);
+
+/// The direction of a bounded line or conic, in the form in which measures take one.
+class optional_direction {
+public:
+    /// None for an element that is null, erased or of another kind.
+    explicit optional_direction(const QEBQZElementH &element);
+
+    explicit operator bool() const { return _coordinates.has_value(); }
+    /// x and y, or null.
+    const double *get() const { return _coordinates ? _coordinates->data() : nullptr; }
+
+private:
+    std::optional<std::array<double, 2>> _coordinates;
+};
+
+} // namespace sketch_solver

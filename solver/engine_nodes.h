@@ -1,0 +1,44 @@
+#pragma once
+
+// Between the untyped node field of an element and the handles of the engine.
+
+#include "engine/interface/dimension_system.h"
+#include "host/errors.h"
+#include "solver/element_queries.h"
+
+#include <source_location>
+
+namespace sketch_solver {
+
+/// The element's node; null when it has none or only wants one.
+template <class Node>
+Node *node_of(const QEBQZElement &element) {
+    return element.HasNode() ? static_cast<Node *>(element.GetNode()) : nullptr;
+}
+
+/// The node of a geometry, which is made first if it is wanted. Null for a geometry that is null or erased.
+inline g_node *updated_node_of(const QEBQZObjectH &geometry, dimension_system *engine) {
+    if (!is_live(geometry))
+        return nullptr;
+    QEBQZElement &element = as<QEBQZElement>(geometry);
+    element.UpdateNode(engine);
+    return node_of<g_node>(element);
+}
+
+/// The element behind an application pointer of the engine.
+template <class Element = QEBQZElement>
+Element *element_of(void *application) {
+    return static_cast<Element *>(static_cast<QEBQZElement *>(application));
+}
+
+/// The same where the engine must name one: a null pointer is reported as a fatal error, and answered.
+template <class Element>
+Element *required_element(void *application, std::source_location caller = std::source_location::current()) {
+    if (!application)
+        QEBFatalError("AssertionFailed:0", caller.file_name(), static_cast<int>(caller.line()));
+    return element_of<Element>(application);
+}
+
+inline void *application_pointer_of(QEBQZElement *element) { return element; }
+
+} // namespace sketch_solver
