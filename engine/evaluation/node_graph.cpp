@@ -78,6 +78,7 @@ g_node *node_graph::add_g(void *application) {
 
     auto *geometry = new g_node(application, unknown_list, kind);
     geometry->push_shape_to_copies();
+    quiet_drag_steps_ = 0;
     balance_computed_ = false;
     // Nothing constrains the newcomer yet, so it can join the plan instead of spoiling it.
     if (has_solution()) {
@@ -152,6 +153,7 @@ void node_graph::erase_g(g_node &geometry) {
     if (geometry.has_no_references() && chirality_requests.empty()) {
         // The plan holds without it; only the floating parts may have been found from it.
         forget_moved_components();
+        drag_focus_.reset();
         balance_computed_ = false;
         changes_ = CHANGES_UNKNOWN;
     } else {
@@ -212,8 +214,8 @@ bool node_graph::keeps_plan_in(evaluation_operation operation) const {
 void node_graph::finish_value_access() {
     if (!has_motion_to_report())
         return;
-    for (d_node *dimension : application_d_list.members<d_node>()) {
-        dimension->access->report_help_updates();
+    for (d_node *dimension : in_focus<d_node>(application_d_list)) {
+        dimension->access->report_help_updates(hand_over_occasion());
         dimension->access->flags &= ~ACCESS_HELP_REPORTED;
     }
 }
@@ -222,12 +224,24 @@ bool node_graph::has_motion_to_report() const {
     return pending_report_ != REPORT_NOTHING && context_.mode_record.mode != MODE_UNMOVED;
 }
 
+hand_over node_graph::hand_over_occasion() const {
+    const bool spans_all_steps = pending_report_ == REPORT_AGAINST_OLDER;
+    if (reports_undo_)
+        return spans_all_steps ? hand_over::undo_to_initial : hand_over::undo_to_previous;
+    // A step that is solved on top of the last one leaves no way back beyond it.
+    return spans_all_steps || context_.mode_record.mode == MODE_FIRST ? hand_over::first_solution
+                                                                      : hand_over::further_solution;
+}
+
 void node_graph::send_solution() {
     if (has_motion_to_report()) {
-        for_each_geometry([](g_node &geometry) { geometry.refresh_identity_group(); });
+        for_each_geometry([occasion = hand_over_occasion()](g_node &geometry) {
+            geometry.refresh_identity_group(occasion);
+        });
         for_each_geometry([](g_node &geometry) { geometry.refresh_shape(); });
         set_saved_mode(current_evaluation_mode());
     }
+    reports_undo_ = false;
     clear_evaluation_mode();
 }
 

@@ -2,6 +2,7 @@
 
 #include "engine/evaluation/balance_record.h"
 #include "engine/evaluation/drag_cache.h"
+#include "engine/evaluation/drag_focus.h"
 #include "engine/evaluation/evaluation_request.h"
 #include "engine/evaluation/evaluation_state.h"
 #include "engine/evaluation/moved_component.h"
@@ -11,6 +12,7 @@
 #include "engine/graph/list_traversals.h"
 #include "engine/graph/node.h"
 #include "engine/graph/transform.h"
+#include "engine/graph/undo_memory.h"
 #include "engine/interface/operation_codes.h"
 #include "engine/interface/status_codes.h"
 
@@ -142,6 +144,12 @@ public:
                                              drag_request request, solve_mode mode);
     drag_outcome dynamic_evaluate_core(listed_geometries listed, const drag_settings &settings);
 
+    /// When the step with these arguments is known to change only a part of the partition, narrows all
+    /// passes over its nodes to that part, from reading the application's geometry to the last report. A
+    /// failure widens them again.
+    void narrow_to_drag(listed_geometries listed, const drag_settings &settings);
+    void widen() { is_narrowed_ = false; }
+
     /// A second undo in a row takes the first one back.
     void undo(undo_mode mode);
     /// Counts freedoms and constraints unless that has been done since the last edit. Empty after an abort.
@@ -207,15 +215,17 @@ public:
     /// the node on its list.
     template <class Operation>
     void for_each_geometry(Operation &&operation) {
-        for (node_list *list : {&resolved_list, &unresolved_list, &unknown_list})
-            for_each_node(*list, operation);
+        for_each_planned(operation);
+        if (!is_narrowed_)
+            for (node_list *list : {&unresolved_list, &unknown_list})
+                for_each_node(*list, operation);
     }
 
     /// The same for the application's dimensions, radii and equations.
     template <class Operation>
     void for_each_application_connection(Operation &&operation) {
         for (const node_list *list : {&application_d_list, &application_r_list, &application_e_list})
-            for (connector *connection : list->members<connector>())
+            for (connector *connection : in_focus<connector>(*list))
                 operation(*connection);
     }
 
@@ -237,11 +247,25 @@ private:
         VERDICT_TAKEN_BACK,    ///< one seemed solved and was not, so geometry has gone back to where it was
     };
 
+    /// The members of `list` that a pass has to visit: all, unless the partition is narrowed to a drag.
+    template <class Member>
+    focused_range<Member> in_focus(const node_list &list) const {
+        return {list, is_narrowed_ ? drag_focus_->members_of(list) : nullptr};
+    }
+
+    template <class Operation>
+    void for_each_planned(Operation &&operation) {
+        if (!is_narrowed_)
+            return for_each_node(resolved_list, operation);
+        for (g_node *geometry : in_focus<g_node>(resolved_list))
+            operation(*geometry);
+    }
+
     /// The dimensions of the application and of the evaluation.
     template <class Operation>
     void for_each_dimension(Operation &&operation) {
         for (const node_list *list : {&application_d_list, &internal_d_list})
-            for (d_node *dimension : list->members<d_node>())
+            for (d_node *dimension : in_focus<d_node>(*list))
                 operation(*dimension);
     }
 
@@ -250,6 +274,7 @@ private:
     bool has_solution() const;
     bool keeps_plan_in(evaluation_operation operation) const;
     bool has_motion_to_report() const;
+    hand_over hand_over_occasion() const;
 
     // Chains (node_graph_evaluation.cpp). Here and below, a step that answers false has been aborted.
 
@@ -346,7 +371,10 @@ private:
     void distribute_drag(listed_geometries listed);
     bool continues_drag(listed_geometries listed, const drag_settings &settings) const;
     report_basis resume_drag();
-    bool plan_drag(listed_geometries listed, const drag_settings &settings);
+    bool plan_drag(listed_geometries listed, const drag_settings &settings, solve_mode mode);
+    bool could_give_way();
+    bool replan_relaxed(listed_geometries listed, const drag_settings &settings, report_basis basis);
+    void take_step_back(listed_geometries listed);
     bool solve_drag(listed_geometries listed, const drag_settings &settings);
     bool scan_drag(listed_geometries listed, bool one_matrix);
     void reset_for_drag(listed_geometries listed, evaluation_mode mode, solve_stage stage);
@@ -365,6 +393,7 @@ private:
     bool all_done_ = true;          ///< no node failed in the last pass over `resolved_list`
     bool lacks_first_stage_ = true; ///< no disturbed solution goes with the present one
     report_basis pending_report_ = REPORT_NOTHING;
+    bool reports_undo_ = false;
 
     int label_count_ = 0;
     int class_count_ = 0;
@@ -380,6 +409,9 @@ private:
     std::vector<g_node *> grouped_for_; ///< the listed geometry that these were found from
 
     drag_cache drag_cache_; ///< also tells whether the present drag moves everything by one matrix
+    std::optional<drag_focus> drag_focus_; ///< of the last scan
+    int quiet_drag_steps_ = 0;             ///< solved in a row, with nothing else done to the partition
+    bool is_narrowed_ = false;
     std::vector<g_node *> stand_ins_;
 };
 

@@ -24,6 +24,7 @@ void node_graph::mark_changed(g_node &geometry, changed_mode mode) {
 
 /// Whether a node that is marked `before` has to take the mark `now`; if so the summary follows.
 bool node_graph::note_change(changed_mode before, changed_mode now) {
+    quiet_drag_steps_ = 0;
     if (kind_ == KIND_AUTODIMENSION || now == before)
         return false;
     if (step_state_ == STEP_DONE || step_state_ == STEP_INCOMPLETE)

@@ -2,6 +2,7 @@
 
 #include "engine/evaluation/abort_check.h"
 #include "engine/evaluation/cyclic_counter.h"
+#include "engine/evaluation/drag_history.h"
 #include "engine/nodes/solve_geometry_copy.h"
 #include "engine/placement/geometry_moves.h"
 #include "engine/placement/geometry_tests.h"
@@ -12,6 +13,13 @@
 
 namespace sketch_solver {
 namespace {
+
+/// After two steps that have left a node alone, all copies of its status and of its motion agree, so that an
+/// undo finds it as if it had taken part in the later ones.
+constexpr int steps_before_narrowing = 2;
+
+/// A relaxed plan may put all geometry into one cluster, and every step must still be fast.
+constexpr int most_relaxed_geometries = 200;
 
 /// What a drag asks of one geometry.
 struct drag_target {
@@ -91,9 +99,10 @@ bool has_reached_target(const listed_geometry &entry) {
     return are_identical(asked, shape);
 }
 
+bool is_unsolved(const listed_geometry &entry) { return entry.geometry->radius_chain_unsolved(); }
+
 bool has_followed(const listed_geometry &entry, drag_request request) {
-    return !entry.geometry->radius_chain_unsolved() &&
-           (request != GRX_DRAG_SPECIFIC || has_reached_target(entry));
+    return !is_unsolved(entry) && (request != GRX_DRAG_SPECIFIC || has_reached_target(entry));
 }
 
 /// The older entries name no drag types: a circle that is given a radius takes it.
@@ -140,18 +149,30 @@ drag_outcome node_graph::dynamic_evaluate_core(listed_geometries listed, const d
 
     const bool continues = continues_drag(listed, settings);
     const report_basis basis = continues ? resume_drag() : REPORT_AGAINST_OLDER;
-    if ((!continues && !plan_drag(listed, settings)) || !solve_drag(listed, settings)) {
+    bool completed =
+        (continues || plan_drag(listed, settings, settings.mode)) && solve_drag(listed, settings);
+    if (completed && !all_done_ && std::ranges::any_of(listed, is_unsolved) && could_give_way())
+        completed = replan_relaxed(listed, settings, basis) && solve_drag(listed, settings);
+    if (!completed) {
         abandon_evaluation();
         return {};
     }
+    take_step_back(listed);
 
     const bool followed = std::ranges::all_of(
         listed, [&](const listed_geometry &entry) { return has_followed(entry, settings.request); });
-    const bool taken_back = apply_results(basis) == VERDICT_TAKEN_BACK;
+    const verdict result = apply_results(basis);
+    const bool is_quiet = continues && all_done_ && result == VERDICT_SOLVED;
+    quiet_drag_steps_ = is_quiet ? std::min(quiet_drag_steps_ + 1, steps_before_narrowing) : 0;
     lacks_first_stage_ = true;
     if (continues)
         flag_parameters_changed();
-    return {continues, followed && !taken_back ? GRX_DRAG_SUCCEEDED : GRX_DRAG_FAILED};
+    return {continues, followed && result != VERDICT_TAKEN_BACK ? GRX_DRAG_SUCCEEDED : GRX_DRAG_FAILED};
+}
+
+void node_graph::narrow_to_drag(listed_geometries listed, const drag_settings &settings) {
+    is_narrowed_ = drag_focus_ && quiet_drag_steps_ == steps_before_narrowing && step_state_ == STEP_DONE &&
+                   chirality_requests.empty() && continues_drag(listed, settings);
 }
 
 // The plan
@@ -175,14 +196,14 @@ node_graph::report_basis node_graph::resume_drag() {
     return was_undone_to_initial ? REPORT_AGAINST_OLDER : REPORT_AGAINST_SAVED;
 }
 
-bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settings) {
+bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settings, solve_mode mode) {
     // A drag edits nothing, so the balance holds. Counting it again would cost the drag its plan.
     const bool was_counted = balance_computed_;
     reset_state();
     balance_computed_ = was_counted;
 
     drag_cache_.store(listed, settings);
-    solve_mode_ = settings.mode;
+    solve_mode_ = mode;
     kind_ = settings.full_preparation ? KIND_FULL_DRAG : KIND_DRAG;
     set_evaluation_mode(MODE_FIRST);
     prepare_fresh();
@@ -195,6 +216,41 @@ bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settin
         return false;
     }
     reset_transforms();
+    return true;
+}
+
+/// Whether the failure of a step may be the plan's fault. A construction leaves a geometry with a freedom
+/// where it is, although moving it might bring the next one within reach.
+bool node_graph::could_give_way() {
+    if (solve_mode_ == GRX_RELAXATION_SOLVE)
+        return false;
+    int involved = 0;
+    int spare_freedoms = 0;
+    for_each_planned([&](const g_node &geometry) {
+        if (geometry.is_held() || geometry.status > NOT_CHANGED || geometry.record_code() != DRAG_RECORD_NONE)
+            return;
+        ++involved;
+        if (geometry.group_query() != GROUP_SOLVED_CLUSTER && geometry.kind() != GRX_AUXILIARY)
+            spare_freedoms += geometry.freedoms - geometry.freedoms_taken_by_links();
+    });
+    return spare_freedoms > 0 && involved <= most_relaxed_geometries;
+}
+
+/// After a failed step, makes a plan that solves all doubtful constructions together. The drag keeps its
+/// beginning, from which its matrices count and to which an undo leads.
+bool node_graph::replan_relaxed(listed_geometries listed, const drag_settings &settings, report_basis basis) {
+    swap_statuses(basis);
+    drag_history history(*this);
+    if (!plan_drag(listed, settings, GRX_RELAXATION_SOLVE))
+        return false;
+    if (basis == REPORT_AGAINST_SAVED)
+        history.restore_initial_statuses();
+    if (settings.full_preparation)
+        history.restore_motions();
+
+    // The sides have been recorded where the sketch is now, so every step goes on from the last.
+    for_each_geometry([](g_node &geometry) { geometry.set_shape_flag(false); });
+    for_each_dimension([](d_node &dimension) { dimension.access->set_help_mode(false); });
     return true;
 }
 
@@ -247,8 +303,20 @@ bool node_graph::solve_drag(listed_geometries listed, const drag_settings &setti
     disable_links();
     if (!step_changed_nodes())
         return false;
+    if (!all_done_ || std::ranges::any_of(listed, is_unsolved))
+        widen();
     check_results(STAGE_FIRST);
     return true;
+}
+
+/// A step that the dragged geometry cannot make moves nothing, not even what is held and was moved by the
+/// drag itself.
+void node_graph::take_step_back(listed_geometries listed) {
+    if (listed.empty() || !std::ranges::all_of(listed, is_unsolved))
+        return;
+    all_done_ = false;
+    for_each_geometry([](g_node &geometry) { geometry.reset_current_transform(true); });
+    for_each_dimension([](d_node &dimension) { dimension.access->settle_help(true); });
 }
 
 /// Drags a little on trial, to mark the nodes that move. The real steps solve only those.
@@ -261,6 +329,8 @@ bool node_graph::scan_drag(listed_geometries listed, bool one_matrix) {
         return false;
     check_results(STAGE_FIRST);
     conclude_scan();
+    quiet_drag_steps_ = 0;
+    drag_focus_.emplace(*this);
     return true;
 }
 

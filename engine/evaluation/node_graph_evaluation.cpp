@@ -211,6 +211,8 @@ bool node_graph::apply_chirality_requests() {
 // Resets
 
 void node_graph::reset_state(unsigned options) {
+    widen();
+    drag_focus_.reset();
     if (options & RESET_DROP_CHIRALITY_REQUESTS)
         chirality_requests.remove_all();
     if (state_ != STATE_NOT_EVALUATED || (options & RESET_FORCE))
@@ -280,9 +282,9 @@ void node_graph::swap_statuses(report_basis copy) {
 
 void node_graph::flag_parameters_changed() {
     for_each_geometry([](g_node &geometry) { geometry.state_flags |= G_INCREMENTAL; });
-    for (d_node *dimension : application_d_list.members<d_node>())
+    for (d_node *dimension : in_focus<d_node>(application_d_list))
         dimension->flags |= D_INCREMENTAL;
-    for (r_node *radius : application_r_list.members<r_node>())
+    for (r_node *radius : in_focus<r_node>(application_r_list))
         radius->incremental = true;
 }
 

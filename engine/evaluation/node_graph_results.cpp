@@ -24,11 +24,6 @@ bool has_finite_shape(const g_node &geometry) {
     return geometry.is_auxiliary_node() || geometry.shape->is_finite();
 }
 
-void merge_own_statuses(const node_list &connections) {
-    for (connector *connection : connections.members<connector>())
-        connection->merge_d_status(connection->d_status());
-}
-
 /// Directions that contradict each other do so as a whole cycle, so all of the cycle is to blame.
 void spread_over_definition(std::span<d_node *const> directions) {
     const auto is_over_defined = [](const d_node *connection) {
@@ -115,7 +110,7 @@ void node_graph::check_results(solve_stage stage) {
         return;
     const check_level level = stage == STAGE_SECOND || all_done_ ? CHECK_AND_WARN : CHECK_QUIETLY;
     for (node_list *list : {&application_d_list, &internal_d_list, &application_r_list, &internal_r_list})
-        for (connector *connection : list->members<connector>())
+        for (connector *connection : in_focus<connector>(*list))
             if (connection->state == RESOLVED && !(stage == STAGE_FIRST && is_retired(*connection)))
                 connection->check_satisfied(CHECK_USE_STORED_VALUE, level);
 }
@@ -148,15 +143,16 @@ node_graph::verdict node_graph::apply_results(report_basis basis) {
     for (bool settled = false; !settled;) {
         final_check round;
         for (const bool retired : {false, true})
-            for (d_node *dimension : application_d_list.members<d_node>())
+            for (d_node *dimension : in_focus<d_node>(application_d_list))
                 if (is_retired(*dimension) == retired)
                     round.check(*dimension);
-        for (r_node *radius : application_r_list.members<r_node>())
+        for (r_node *radius : in_focus<r_node>(application_r_list))
             round.check(*radius);
 
         settled = !round.found_violation;
         if (!settled) {
             result = VERDICT_TAKEN_BACK;
+            widen();
             derive_public_statuses();
         } else if (!round.all_acceptable && result == VERDICT_SOLVED) {
             result = VERDICT_PARTLY_SOLVED;
@@ -164,6 +160,7 @@ node_graph::verdict node_graph::apply_results(report_basis basis) {
     }
 
     if (!has_finite_solution()) {
+        widen();
         swap_statuses(basis);
         refuse_to_solve();
         return VERDICT_TAKEN_BACK;
@@ -175,13 +172,14 @@ node_graph::verdict node_graph::apply_results(report_basis basis) {
 }
 
 void node_graph::derive_public_statuses() {
-    for (d_node *dimension : application_d_list.members<d_node>())
+    for (d_node *dimension : in_focus<d_node>(application_d_list))
         dimension->settle_pruned_state();
     // An application dimension may take its status from the internal ones that carry it, hence twice.
     for (const node_list *list :
          {&application_d_list, &internal_d_list, &application_d_list, &application_r_list, &internal_r_list,
           &application_e_list, &internal_e_list})
-        merge_own_statuses(*list);
+        for (connector *connection : in_focus<connector>(*list))
+            connection->merge_d_status(connection->d_status());
 
     // The engine's own nodes come second, since they hand their status on to the geometry that they stand
     // for.
@@ -199,7 +197,7 @@ void node_graph::derive_public_statuses() {
     });
     spread_over_definition(directions);
 
-    for (d_node *dimension : application_d_list.members<d_node>())
+    for (d_node *dimension : in_focus<d_node>(application_d_list))
         dimension->merge_status_from_ends();
 }
 

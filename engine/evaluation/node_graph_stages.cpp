@@ -81,7 +81,7 @@ bool node_graph::solve_last_stage(evaluation_mode mode, solve_stage stage) {
 /// Takes back what the last stage did to statuses and links, and commits its transforms.
 void node_graph::begin_stage(evaluation_mode mode, solve_stage stage) {
     set_evaluation_mode(mode);
-    for_each_node(resolved_list, [](g_node &geometry) {
+    for_each_planned([](g_node &geometry) {
         set_solve_state(geometry, RESOLVED);
         geometry.set_status(RESOLVED);
     });
@@ -89,15 +89,15 @@ void node_graph::begin_stage(evaluation_mode mode, solve_stage stage) {
 
     // not handled yet: help points on curves, and splines that follow their control points
     for (node_list *list : {&application_d_list, &automatic_d_list, &internal_d_list})
-        for (d_node *dimension : list->members<d_node>())
+        for (d_node *dimension : in_focus<d_node>(*list))
             dimension->release_after_solve(stage);
     for (node_list *list :
          {&application_r_list, &automatic_r_list, &internal_r_list, &application_e_list, &internal_e_list})
-        for (connector *connection : list->members<connector>())
+        for (connector *connection : in_focus<connector>(*list))
             connection->clear_failure();
 
     // Groups and sets hand their status on to their members.
-    for (g_node *geometry : unresolved_list.members<g_node>())
+    for (g_node *geometry : in_focus<g_node>(unresolved_list))
         geometry->set_status(geometry->status);
     disable_links();
 }
@@ -121,11 +121,11 @@ void node_graph::restart_geometry(solve_stage stage) {
 
 /// Groups open their inner connections when they are finished; while nodes are solved these must be closed.
 void node_graph::disable_links() {
-    for_each_node(resolved_list, [](g_node &geometry) { geometry.disable_links(); });
+    for_each_planned([](g_node &geometry) { geometry.disable_links(); });
 }
 
 void node_graph::enable_links() {
-    for_each_node(resolved_list, [](g_node &geometry) { geometry.enable_links(); });
+    for_each_planned([](g_node &geometry) { geometry.enable_links(); });
 }
 
 void node_graph::perturb_start() {
@@ -156,7 +156,7 @@ bool node_graph::run_node_step(solving_pass pass) {
     all_done_ = true;
     const visit_mark succeeded;
     const scoped_value<const visit_mark *> published(step_mark_, &succeeded);
-    for (g_node *geometry : resolved_list.members<g_node>()) {
+    for (g_node *geometry : in_focus<g_node>(resolved_list)) {
         if (pass == PASS_CHANGED_ONLY && !geometry->is_scale_dependent()) {
             geometry->discard_solution();
             geometry->mark_under_defined();
@@ -169,7 +169,7 @@ bool node_graph::run_node_step(solving_pass pass) {
             all_done_ = false;
         }
     }
-    resolved_list.clear_flag_bits(succeeded);
+    for_each_planned([&succeeded](g_node &geometry) { succeeded.clear(geometry); });
     return !check_abort();
 }
 

@@ -5,6 +5,8 @@
 namespace sketch_solver {
 
 void node_graph::undo(undo_mode mode) {
+    reports_undo_ = true;
+    quiet_drag_steps_ = 0;
     if (mode == GRX_UNDO_TO_INITIAL)
         undo_to_initial();
     else if (state_ == STATE_EVALUATED || state_ == STATE_UNDONE)

@@ -69,6 +69,7 @@ struct dimension_value_access::help_end {
 
     const solve_geometry &shape;
     curve_handle handle;
+    std::optional<undo_memory<vector2>> earlier_points;
 
     /// Solving has given the handle a parameter; with the copies that undo exchanges it with.
     bool moved = false;
@@ -330,9 +331,26 @@ bool dimension_value_access::help_changed() const {
     return changed;
 }
 
-void dimension_value_access::report_help(help_end &help) {
+/// True when this is an undo and has given the application its earlier help point back.
+bool dimension_value_access::restore_help_point(help_end &help, hand_over occasion) const {
+    const std::optional<vector2> present =
+        takes_help_parameter(help.shape) ? std::nullopt : application_help_point(application, help.shape);
+    if (!present)
+        return false;
+    if (!help.earlier_points)
+        help.earlier_points.emplace(*present);
+    const std::optional<vector2> earlier = help.earlier_points->exchange(occasion, *present);
+    if (!earlier || !((*earlier - help.handle.point()).length() < linear_resolution()))
+        return false;
+    if (*earlier != *present)
+        frustum::dimension_point_update(&*earlier, application, help.shape.application_geometry);
+    return true;
+}
+
+void dimension_value_access::report_help(help_end &help, hand_over occasion) {
     help.handle.held = false;
-    if ((record && record->take_help(help.handle, help.shape)) || !help_changed(help))
+    if ((record && record->take_help(help.handle, help.shape)) || restore_help_point(help, occasion) ||
+        !help_changed(help))
         return;
     if (takes_help_parameter(help.shape)) {
         frustum::dimension_parameter_update(help.handle.parameter(), application,
@@ -343,10 +361,10 @@ void dimension_value_access::report_help(help_end &help) {
     }
 }
 
-void dimension_value_access::report_help_updates() {
+void dimension_value_access::report_help_updates(hand_over occasion) {
     // The handles keep their displacements, as shapes keep their transforms: undo needs the way back.
     if (!(flags & ACCESS_HELP_REPORTED))
-        for_each_help([this](help_end &help) { report_help(help); });
+        for_each_help([&](help_end &help) { report_help(help, occasion); });
     flags |= ACCESS_HELP_REPORTED;
 }
 

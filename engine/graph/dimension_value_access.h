@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/graph/pooled.h"
+#include "engine/graph/undo_memory.h"
 #include "engine/graph/vector2.h"
 #include "engine/interface/callback_codes.h"
 #include "engine/interface/status_codes.h"
@@ -165,7 +166,7 @@ public:
     bool help_changed() const;
 
     /// Hands moved help points to the application, once until ACCESS_HELP_REPORTED is cleared.
-    void report_help_updates();
+    void report_help_updates(hand_over occasion = hand_over::first_solution);
 
     /// For undo: `keep` saves, `swap_help` goes back to the drawing, `swap_help_saved` to the last solution.
     void keep();
@@ -194,7 +195,8 @@ private:
     template <class Operation>
     void for_each_help(Operation operation) const;
     void load_help(help_end &help);
-    void report_help(help_end &help);
+    void report_help(help_end &help, hand_over occasion);
+    bool restore_help_point(help_end &help, hand_over occasion) const;
     void refresh_direction();
     bool help_changed(const help_end &help) const;
     bool same_help(const help_end &help, const dimension_value_access &other) const;

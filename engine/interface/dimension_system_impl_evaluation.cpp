@@ -234,6 +234,11 @@ drag_report dimension_system_impl::drag(const drag_call &call) {
     partition_order order = is_selective ? request.partitions() : list_partitions();
     std::erase_if(order, std::mem_fn(&node_graph::is_empty));
 
+    if (is_selective)
+        for (node_graph *partition : order)
+            partition->narrow_to_drag(request.slice(*partition),
+                                      {.request = call.request, .mode = call.mode, .full_preparation = true});
+
     bool failed = false;
     const auto solve = [&](node_graph &partition) {
         const drag_outcome outcome = drag_partition(partition, request.slice(partition), call);
@@ -242,6 +247,7 @@ drag_report dimension_system_impl::drag(const drag_call &call) {
     };
     const evaluation_type type = solve_partitions(
         order, is_whole_motion ? OPERATION_DYNAMIC_EVALUATE : OPERATION_OLD_TRANSFORM, count > 0, solve);
+    std::ranges::for_each(order, &node_graph::widen);
     return {type, failed || type == GRX_EVAL_ABORTED ? GRX_DRAG_FAILED : GRX_DRAG_SUCCEEDED};
 }
 

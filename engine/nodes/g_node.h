@@ -5,6 +5,7 @@
 #include "engine/graph/node.h"
 #include "engine/graph/pooled.h"
 #include "engine/graph/ptr_stack.h"
+#include "engine/graph/undo_memory.h"
 #include "engine/graph/visit_mark.h"
 #include "engine/interface/operation_codes.h"
 #include "engine/interface/status_codes.h"
@@ -15,6 +16,7 @@
 #include "engine/nodes/placement_level.h"
 #include "engine/nodes/reference_record.h"
 #include "engine/nodes/solve_geometry.h"
+#include "engine/placement/application_place.h"
 
 #include <array>
 #include <memory>
@@ -165,6 +167,7 @@ public:
     int drag_level = NO_DRAG_LEVEL;    ///< the smallest number of steps from a dragged node
     int drag_mark = -1;                ///< written by the drag for whole lists; -1 after a reset
     changed_mode change_mode = UNCHANGED;
+    std::unique_ptr<undo_memory<application_place>> earlier_places; ///< null until a solution moves it
 
     // What the application is told. "Saved" is the result before the last, "reported" the one it knows.
     g_status_code public_status = G_UNKNOWN;
@@ -352,7 +355,7 @@ public:
     /// Displaces a free node a little, by the counter's present step, and advances the counter.
     virtual bool nudge(cyclic_counter &counter, double scale);
     /// Hands the solved place of an application geometry to the application.
-    virtual void refresh_identity_group();
+    virtual void refresh_identity_group(hand_over occasion);
     /// After a curve has changed: tells the application and reads it and what it depends on again.
     virtual void refresh_after_solve();
     void disable_evaluation_cache() { shape->disable_evaluation_cache(); }

@@ -72,11 +72,23 @@ void g_node::push_shape_to_copies() {
     // not handled yet: the offset curves that are built on the node
 }
 
-void g_node::refresh_identity_group() {
+void g_node::refresh_identity_group(hand_over occasion) {
     if (is_temporary() || is_auxiliary_node() || is_pattern_node() || representative() != this)
         return;
     // not handled yet: the offset curves that are built on the node
-    report_solved_geometry(*shape, false);
+    const transform motion = shape->current_transform();
+    if (!earlier_places && (is_undo(occasion) || motion.is_full_identity()))
+        return;
+
+    const application_place present = read_application_place(*shape);
+    if (!earlier_places)
+        earlier_places = std::make_unique<undo_memory<application_place>>(present);
+    // What the application has moved in the meantime only has the solver's motion taken back.
+    const std::optional<application_place> earlier = earlier_places->exchange(occasion, present);
+    if (earlier && is_basic_kind() && leads_to(motion, present, *earlier))
+        restore_application_place(*shape, *earlier);
+    else
+        report_solved_geometry(*shape, false);
 }
 
 void g_node::refresh_after_solve() {

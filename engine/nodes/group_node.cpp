@@ -3,6 +3,7 @@
 #include "engine/evaluation/node_graph.h"
 #include "engine/graph/r_node.h"
 #include "engine/graph/spreading_functors.h"
+#include "engine/numeric/cluster_continuation.h"
 #include "engine/numeric/numeric_cluster.h"
 #include "engine/placement/dimension_measures.h"
 #include "engine/placement/side_recording.h"
@@ -201,7 +202,11 @@ bool solved_group_node::finish_solution(const finish_options &options) {
     if (status != RESOLVED)
         return true;
 
-    const iteration_result result = cluster->iterate(options.report, options.follow, false);
+    // A cluster that is pulled itself keeps to its branch anyway.
+    const bool follows_drag = top_owner()->is_dragging() && !cluster->drag && !options.refresh;
+    const iteration_result result = follows_drag
+                                        ? iterate_continuously(*cluster, options.report, options.follow)
+                                        : cluster->iterate(options.report, options.follow, false);
     if (result == iteration_result::rank_deficient) {
         // The members stay where they are, and the final check judges their dimensions.
         notify_connections();

@@ -1,0 +1,71 @@
+#include "engine/evaluation/drag_focus.h"
+
+#include "engine/evaluation/node_graph.h"
+#include "engine/nodes/value_node.h"
+
+namespace sketch_solver {
+namespace {
+
+/// A scan marks all values and all geometry of the engine's own, whether or not the drag reaches them.
+bool is_marked_as_a_precaution(const g_node &geometry) {
+    return geometry.is_any_value_node() || (geometry.is_temporary() && !geometry.is_auxiliary_node());
+}
+
+bool is_moved(const g_node &geometry) {
+    return geometry.drag || !geometry.shape->transform_at(THIRD_TRANSFORM).is_full_identity() ||
+           (geometry.is_scale_dependent() && !is_marked_as_a_precaution(geometry)) ||
+           (geometry.group && geometry.group->is_scale_dependent());
+}
+
+void add_connections(const g_node &geometry, visited_set<connector> &connections) {
+    for (const link_list *links : {&geometry.links, &geometry.radius_links})
+        for (const link_end *end : links->all())
+            connections.insert(end->connection());
+    for (connector *connection : geometry.references.connections.entries())
+        connections.insert(connection);
+}
+
+void add_marked_neighbours(const g_node &geometry, visited_set<g_node> &moving) {
+    for (const link_end *end : geometry.links.all()) {
+        if (end->partner_end() && end->far_node()->is_scale_dependent())
+            moving.insert(end->far_node());
+        if (const link_end *value_link = end->dimension()->value_node_link())
+            moving.insert(value_link->owner_node());
+    }
+}
+
+} // namespace
+
+drag_focus::drag_focus(const node_graph &partition) {
+    visited_set<g_node> moving;
+    for (g_node *geometry : partition.resolved_list.members<g_node>())
+        if (is_moved(*geometry))
+            moving.insert(geometry);
+
+    visited_set<connector> connections;
+    for (int next = 0; next < moving.size(); ++next) {
+        add_connections(*moving[next], connections);
+        add_marked_neighbours(*moving[next], moving);
+    }
+
+    const auto choose = [this](const node_list &list, const visit_mark &in_focus) {
+        std::vector<node *> &chosen = members_[&list];
+        for (node *member : list.members())
+            if (in_focus.is_on(*member))
+                chosen.push_back(member);
+        chosen.push_back(nullptr);
+    };
+    choose(partition.resolved_list, moving.mark());
+    for (const node_list *list :
+         {&partition.application_d_list, &partition.internal_d_list, &partition.automatic_d_list,
+          &partition.application_r_list, &partition.internal_r_list, &partition.automatic_r_list})
+        choose(*list, connections.mark());
+}
+
+node *const *drag_focus::members_of(const node_list &list) const {
+    static constexpr node *none = nullptr;
+    const auto found = members_.find(&list);
+    return found == members_.end() ? &none : found->second.data();
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,47 @@
+#include "engine/evaluation/drag_history.h"
+
+#include "engine/evaluation/node_graph.h"
+
+namespace sketch_solver {
+
+drag_history::drag_history(node_graph &partition) {
+    partition.for_each_geometry([this](g_node &geometry) {
+        if (!geometry.is_temporary())
+            geometries_.push_back({&geometry,
+                                   geometry.shape->second_transform().inverse().value_or(transform()),
+                                   geometry.reported_status, geometry.reported_public_status,
+                                   geometry.reported_underdefined_word});
+    });
+    partition.for_each_application_connection([this](connector &connection) {
+        connections_.push_back({&connection, connection.older_state, connection.older_public_status});
+    });
+    for (const d_node *dimension : partition.application_d_list.members<d_node>()) {
+        for (const g_node *end : {dimension->end_node_1, dimension->end_node_2}) {
+            if (curve_handle *handle = dimension->access->help_handle(*end->shape)) {
+                help_points_.push_back({handle, *handle});
+                help_points_.back().moved.exchange_selected();
+            }
+        }
+    }
+}
+
+void drag_history::restore_initial_statuses() const {
+    for (const geometry_past &past : geometries_) {
+        past.geometry->reported_status = past.status;
+        past.geometry->reported_public_status = past.public_status;
+        past.geometry->reported_underdefined_word = past.underdefined_word;
+    }
+    for (const connection_past &past : connections_) {
+        past.connection->older_state = past.state;
+        past.connection->older_public_status = past.public_status;
+    }
+}
+
+void drag_history::restore_motions() const {
+    for (const geometry_past &past : geometries_)
+        past.geometry->set_transform_for_mode(past.motion);
+    for (const help_past &past : help_points_)
+        *past.handle = past.moved;
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "engine/curves/curve_handle.h"
+#include "engine/graph/connector.h"
+#include "engine/nodes/g_node.h"
+
+#include <vector>
+
+namespace sketch_solver {
+
+class node_graph;
+
+/// What the application's nodes remember of the beginning of a drag. A new plan wipes that out; this carries
+/// it across. To be taken during a step, whose own motions it leaves out.
+class drag_history {
+public:
+    explicit drag_history(node_graph &partition);
+
+    /// The statuses that an undo to the initial solution brings back.
+    void restore_initial_statuses() const;
+    /// The motions of geometry and help points up to the last step. Expects MODE_FIRST.
+    void restore_motions() const;
+
+private:
+    struct geometry_past {
+        g_node *geometry;
+        transform motion;
+        node_status status;
+        g_status_code public_status;
+        int underdefined_word;
+    };
+    struct connection_past {
+        connector *connection;
+        node_status state;
+        d_status_code public_status;
+    };
+    struct help_past {
+        curve_handle *handle;
+        curve_handle moved;
+    };
+
+    std::vector<geometry_past> geometries_;
+    std::vector<connection_past> connections_;
+    std::vector<help_past> help_points_;
+};
+
+} // namespace sketch_solver
