@@ -1,0 +1,101 @@
+#pragma once
+
+// The typed handles. A header can name any of them; only `->` and `Create` need the class itself.
+
+#include "host/collections.h"
+#include "model/QEBQZObject.h"
+
+class QEBQZArcBd;
+class QEBQZAxis;
+class QEBQZCCVBd;
+class QEBQZCCV;
+class QEBQZCartesianPoint;
+class QEBQZCircleBd;
+class QEBQZCircle;
+class QEBQZConicBd;
+class QEBQZConicCurveBd;
+class QEBQZConicCurve;
+class QEBQZConic;
+class QEBQZConnectBd;
+class QEBQZConnect;
+class QEBQZConstraint;
+class QEBQZCurveBd;
+class QEBQZCurve;
+class QEBQZDatumCurveBd;
+class QEBQZElement;
+class QEBQZEllipseBd;
+class QEBQZEllipse;
+class QEBQZExternalCircle;
+class QEBQZExternalCurve;
+class QEBQZExternalLine;
+class QEBQZGeometry;
+class QEBQZHyperbolaBd;
+class QEBQZHyperbola;
+class QEBQZLineBd;
+class QEBQZLine;
+class QEBQZLink;
+class QEBQZModel;
+class QEBQZOffsetCurveBd;
+class QEBQZPCurveBd;
+class QEBQZPCurve;
+class QEBQZParabolaBd;
+class QEBQZParabola;
+class QEBQZPolylineBd;
+class QEBQZPolyline;
+class QEBQZProceduralCurveBd;
+class QEBQZSection;
+class QEBQZSet;
+class QEBQZSpline2Bd;
+class QEBQZSpline2;
+class QEBQZSplineBd;
+class QEBQZSpline;
+class QEBQZWorkSet;
+
+using QEBQZArcBdH = QEBQZHandle<QEBQZArcBd>;
+using QEBQZAxisH = QEBQZHandle<QEBQZAxis>;
+using QEBQZCCVBdH = QEBQZHandle<QEBQZCCVBd>;
+using QEBQZCCVH = QEBQZHandle<QEBQZCCV>;
+using QEBQZCartesianPointH = QEBQZHandle<QEBQZCartesianPoint>;
+using QEBQZCircleBdH = QEBQZHandle<QEBQZCircleBd>;
+using QEBQZCircleH = QEBQZHandle<QEBQZCircle>;
+using QEBQZConicBdH = QEBQZHandle<QEBQZConicBd>;
+using QEBQZConicCurveBdH = QEBQZHandle<QEBQZConicCurveBd>;
+using QEBQZConicCurveH = QEBQZHandle<QEBQZConicCurve>;
+using QEBQZConicH = QEBQZHandle<QEBQZConic>;
+using QEBQZConnectBdH = QEBQZHandle<QEBQZConnectBd>;
+using QEBQZConnectH = QEBQZHandle<QEBQZConnect>;
+using QEBQZConstraintH = QEBQZHandle<QEBQZConstraint>;
+using QEBQZCurveBdH = QEBQZHandle<QEBQZCurveBd>;
+using QEBQZCurveH = QEBQZHandle<QEBQZCurve>;
+using QEBQZDatumCurveBdH = QEBQZHandle<QEBQZDatumCurveBd>;
+using QEBQZElementH = QEBQZHandle<QEBQZElement>;
+using QEBQZEllipseBdH = QEBQZHandle<QEBQZEllipseBd>;
+using QEBQZEllipseH = QEBQZHandle<QEBQZEllipse>;
+using QEBQZExternalCircleH = QEBQZHandle<QEBQZExternalCircle>;
+using QEBQZExternalCurveH = QEBQZHandle<QEBQZExternalCurve>;
+using QEBQZExternalLineH = QEBQZHandle<QEBQZExternalLine>;
+using QEBQZGeometryH = QEBQZHandle<QEBQZGeometry>;
+using QEBQZHyperbolaBdH = QEBQZHandle<QEBQZHyperbolaBd>;
+using QEBQZHyperbolaH = QEBQZHandle<QEBQZHyperbola>;
+using QEBQZLineBdH = QEBQZHandle<QEBQZLineBd>;
+using QEBQZLineH = QEBQZHandle<QEBQZLine>;
+using QEBQZLinkH = QEBQZHandle<QEBQZLink>;
+using QEBQZModelH = QEBQZHandle<QEBQZModel>;
+using QEBQZOffsetCurveBdH = QEBQZHandle<QEBQZOffsetCurveBd>;
+using QEBQZPCurveBdH = QEBQZHandle<QEBQZPCurveBd>;
+using QEBQZPCurveH = QEBQZHandle<QEBQZPCurve>;
+using QEBQZParabolaBdH = QEBQZHandle<QEBQZParabolaBd>;
+using QEBQZParabolaH = QEBQZHandle<QEBQZParabola>;
+using QEBQZPolylineBdH = QEBQZHandle<QEBQZPolylineBd>;
+using QEBQZPolylineH = QEBQZHandle<QEBQZPolyline>;
+using QEBQZProceduralCurveBdH = QEBQZHandle<QEBQZProceduralCurveBd>;
+using QEBQZSectionH = QEBQZHandle<QEBQZSection>;
+using QEBQZSetH = QEBQZHandle<QEBQZSet>;
+using QEBQZSpline2BdH = QEBQZHandle<QEBQZSpline2Bd>;
+using QEBQZSpline2H = QEBQZHandle<QEBQZSpline2>;
+using QEBQZSplineBdH = QEBQZHandle<QEBQZSplineBd>;
+using QEBQZSplineH = QEBQZHandle<QEBQZSpline>;
+using QEBQZWorkSetH = QEBQZHandle<QEBQZWorkSet>;
+
+using QEBListValQEBQZElementH = QEBCollection<QEBQZElementH>;
+using QEBListValQEBQZGeometryH = QEBCollection<QEBQZGeometryH>;
