@@ -5,8 +5,9 @@ namespace {
 constexpr char part_protection = PROTECTION_FIXED | PROTECTION_KEPT;
 
 /// Runs `change` on a part that is unprotected meanwhile: a fixed element would refuse a new diagnostic.
+/// The handle is a copy, because the host may erase the axis when it is told of the change.
 template <class Part, class Change>
-void change_part(const Part &part, Change change) {
+void change_part(Part part, Change change) {
     if (part.IsNull())
         return;
     part->SetProtection(0);
@@ -40,6 +41,10 @@ QEBQZAxis::QEBQZAxis(const QEBQZObjectH &work_set) : QEBQZGeometry(work_set) {
     create_part(_vertical, work_set, [&] { _vertical->SetInfinite(QEBQZMathO, QEBQZMathJ); });
 }
 
+QEBQZAxis::~QEBQZAxis() = default;
+
+const QEBQZType &QEBQZAxis::Type() const { return QEBQZAxis_Type; }
+
 void QEBQZAxis::Create(const QEBQZMathPoint &origin, const QEBQZMathDirection &horizontal,
                        const QEBQZMathDirection &vertical) {
     if (!IsAlive())
@@ -51,6 +56,20 @@ void QEBQZAxis::Create(const QEBQZMathPoint &origin, const QEBQZMathDirection &h
     change_part(_vertical, [&] { _vertical->SetInfinite(origin, new_vertical); });
     ModifyAfter();
 }
+
+const QEBQZCartesianPointH &QEBQZAxis::GetOrigin() const { return _origin; }
+
+const QEBQZLineBdH &QEBQZAxis::GetHorizontal() const { return _horizontal; }
+
+const QEBQZLineBdH &QEBQZAxis::GetVertical() const { return _vertical; }
+
+void QEBQZAxis::ApplyTransfo(QEBQZMathTransformation &) {}
+
+int QEBQZAxis::GetSizeOfData() const { return 0; }
+
+void QEBQZAxis::GetData(double *) const {}
+
+void QEBQZAxis::PutData(const double *) {}
 
 void QEBQZAxis::Erase() {
     erase_part(_origin);

@@ -12,21 +12,22 @@ class SKETCH_SOLVER_EXPORT QEBQZAxis : public QEBQZGeometry {
 public:
     /// The frame of the sketch plane itself.
     explicit QEBQZAxis(const QEBQZObjectH &work_set);
-    const QEBQZType &Type() const override { return QEBQZAxis_Type; }
+    ~QEBQZAxis() override;
+    const QEBQZType &Type() const override;
 
     /// The only way to move the frame. Does nothing once the axis is erased.
     void Create(const QEBQZMathPoint &origin, const QEBQZMathDirection &horizontal,
                 const QEBQZMathDirection &vertical);
 
     /// Null once the axis is erased.
-    const QEBQZCartesianPointH &GetOrigin() const { return _origin; }
-    const QEBQZLineBdH &GetHorizontal() const { return _horizontal; }
-    const QEBQZLineBdH &GetVertical() const { return _vertical; }
+    const QEBQZCartesianPointH &GetOrigin() const;
+    const QEBQZLineBdH &GetHorizontal() const;
+    const QEBQZLineBdH &GetVertical() const;
 
-    void ApplyTransfo(QEBQZMathTransformation &) override {}
-    int GetSizeOfData() const override { return 0; }
-    void GetData(double *) const override {}
-    void PutData(const double *) override {}
+    void ApplyTransfo(QEBQZMathTransformation &) override;
+    int GetSizeOfData() const override;
+    void GetData(double *) const override;
+    void PutData(const double *) override;
 
 protected:
     void Erase() override;

@@ -6,6 +6,14 @@
 
 using namespace sketch_solver;
 
+QEBQZCartesianPoint::QEBQZCartesianPoint(const QEBQZObjectH &work_set) : QEBQZGeometry(work_set) {}
+
+QEBQZCartesianPoint::~QEBQZCartesianPoint() = default;
+
+const QEBQZType &QEBQZCartesianPoint::Type() const { return QEBQZCartesianPoint_Type; }
+
+const QEBQZMathPoint &QEBQZCartesianPoint::GetPoint() const { return _point; }
+
 HRESULT QEBQZCartesianPoint::GetPointData(double coordinates[2]) const {
     if (!coordinates)
         return E_INVALIDARG;
@@ -32,6 +40,12 @@ void QEBQZCartesianPoint::ApplyTransfo(QEBQZMathTransformation &transformation) 
     ModifyAfter();
 }
 
+int QEBQZCartesianPoint::GetSizeOfData() const { return 2; }
+
+void QEBQZCartesianPoint::GetData(double *data) const { GetPointData(data); }
+
+void QEBQZCartesianPoint::PutData(const double *data) { SetPointData(data); }
+
 HRESULT QEBQZCartesianPoint::GetUnderDefinedStatus(unsigned long *status) const {
     if (!status)
         return E_INVALIDARG;
@@ -57,4 +71,12 @@ HRESULT QEBQZCartesianPoint::GetResultBody(QEBPlane *plane, QEBBody *&body, int)
         return E_INVALIDARG;
     // not handled yet: vertex bodies
     return E_NOTIMPL;
+}
+
+void QEBQZCartesianPoint::RemoveNode(sketch_solver::dimension_system *engine) { _RemoveNode(engine); }
+
+void *QEBQZCartesianPoint::UpdateNode(sketch_solver::dimension_system *engine) { return _UpdateNode(engine); }
+
+void QEBQZCartesianPoint::UpdateDiagnostic(sketch_solver::dimension_system *engine) {
+    _UpdateDiagnostic(engine);
 }

@@ -7,6 +7,12 @@
 
 using namespace sketch_solver;
 
+QEBQZCircle::QEBQZCircle(const QEBQZObjectH &work_set) : QEBQZEllipse(work_set) {}
+
+QEBQZCircle::~QEBQZCircle() = default;
+
+const QEBQZType &QEBQZCircle::Type() const { return QEBQZCircle_Type; }
+
 // ==== Data ====
 
 HRESULT QEBQZCircle::Create(const QEBQZMathPoint &center, double radius,
@@ -32,6 +38,12 @@ HRESULT QEBQZCircle::Create(const QEBQZMathPoint &first, const QEBQZMathPoint &s
     return S_OK;
 }
 
+double QEBQZCircle::GetRadius() const { return _major; }
+
+HRESULT QEBQZCircle::SetRadius(double radius, int strict) {
+    return _SetRadii({&_major, &_minor}, radius, strict);
+}
+
 HRESULT QEBQZCircle::GetCircleData(double center[2], double *radius) const {
     if (!center || !radius)
         return E_INVALIDARG;
@@ -54,6 +66,8 @@ HRESULT QEBQZCircle::GetExcentricity(double *excentricity) const {
     *excentricity = 0;
     return S_OK;
 }
+
+int QEBQZCircle::GetSizeOfData() const { return _PlacementSize + 1; }
 
 void QEBQZCircle::GetData(double *data) const {
     if (!data)

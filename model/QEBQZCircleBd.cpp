@@ -9,6 +9,10 @@ QEBQZCircleBd::QEBQZCircleBd(const QEBQZObjectH &work_set) : QEBQZEllipseBd(work
     _CreateSupport<QEBQZCircle>(work_set);
 }
 
+QEBQZCircleBd::~QEBQZCircleBd() = default;
+
+const QEBQZType &QEBQZCircleBd::Type() const { return QEBQZCircleBd_Type; }
+
 HRESULT QEBQZCircleBd::Create(const QEBQZMathPoint &center, double radius, double start, double end,
                               const QEBQZMathDirection &direction) {
     const HRESULT status = _Circle().Create(center, radius, direction);
@@ -51,6 +55,8 @@ HRESULT QEBQZCircleBd::SetTangentArc(const QEBQZMathPoint &begin, const QEBQZMat
     _LimitTo(first, last, to_the_left > 0, arc);
     return S_OK;
 }
+
+double QEBQZCircleBd::GetRadius() const { return _Circle().GetRadius(); }
 
 void QEBQZCircleBd::_LimitTo(const QEBQZMathPoint &begin, const QEBQZMathPoint &end, bool counter_clockwise,
                              int arc) {

@@ -7,7 +7,8 @@
 class SKETCH_SOLVER_EXPORT QEBQZCircleBd : public QEBQZEllipseBd {
 public:
     explicit QEBQZCircleBd(const QEBQZObjectH &work_set);
-    const QEBQZType &Type() const override { return QEBQZCircleBd_Type; }
+    ~QEBQZCircleBd() override;
+    const QEBQZType &Type() const override;
 
     /// The counter-clockwise arc between two angles, which are counted from `direction`.
     HRESULT Create(const QEBQZMathPoint &center, double radius, double start, double end,
@@ -22,7 +23,7 @@ public:
     HRESULT SetTangentArc(const QEBQZMathPoint &begin, const QEBQZMathDirection &tangent,
                           const QEBQZMathPoint &end, int arc);
 
-    double GetRadius() const { return _Circle().GetRadius(); }
+    double GetRadius() const;
     HRESULT SetRadius(double radius, int strict);
     HRESULT GetCircleData(double center[2], double *radius) const;
     /// A limit given as null keeps its parameter.
@@ -31,7 +32,8 @@ public:
     double EvalDistance(const QEBQZMathPoint &point, double &param) const override;
 
 private:
-    void _LimitTo(const QEBQZMathPoint &begin, const QEBQZMathPoint &end, bool counter_clockwise, int arc);
+    SKETCH_SOLVER_INTERNAL void _LimitTo(const QEBQZMathPoint &begin, const QEBQZMathPoint &end,
+                                         bool counter_clockwise, int arc);
 
     QEBQZCircle &_Circle() const { return static_cast<QEBQZCircle &>(*_support.Get()); }
 };

@@ -30,6 +30,14 @@ HRESULT on_host_curve(const QEBQZConic &conic, Measure measure) {
 
 } // namespace
 
+QEBQZConic::QEBQZConic(const QEBQZObjectH &work_set) : QEBQZCurve(work_set) {}
+
+QEBQZConic::~QEBQZConic() = default;
+
+const QEBQZMathPoint &QEBQZConic::GetCenter() const { return _center; }
+
+const QEBQZMathDirection &QEBQZConic::GetDirection() const { return _direction; }
+
 void QEBQZConic::SetCenter(const QEBQZMathPoint &center) {
     _center = center;
     ModifyAfter();
@@ -39,6 +47,8 @@ void QEBQZConic::SetDirection(const QEBQZMathDirection &direction) {
     _direction = direction;
     ModifyAfter();
 }
+
+int QEBQZConic::GetSizeOfData() const { return _PlacementSize; }
 
 void QEBQZConic::GetData(double *data) const {
     if (!data)

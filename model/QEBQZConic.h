@@ -8,14 +8,16 @@ class QEBPCurve;
 /// direction of the main axis. The second axis is that direction turned a quarter turn counter-clockwise.
 class SKETCH_SOLVER_EXPORT QEBQZConic : public QEBQZCurve {
 public:
-    const QEBQZMathPoint &GetCenter() const { return _center; }
-    const QEBQZMathDirection &GetDirection() const { return _direction; }
+    ~QEBQZConic() override;
+
+    const QEBQZMathPoint &GetCenter() const;
+    const QEBQZMathDirection &GetDirection() const;
     void SetCenter(const QEBQZMathPoint &center);
     void SetDirection(const QEBQZMathDirection &direction);
     virtual HRESULT GetExcentricity(double *excentricity) const = 0;
 
     /// The centre and the angle of the direction. Each kind of conic appends its own values.
-    int GetSizeOfData() const override { return _PlacementSize; }
+    int GetSizeOfData() const override;
     void GetData(double *data) const override;
     void PutData(const double *data) override;
 
@@ -33,7 +35,7 @@ public:
     HRESULT GetLengthAtParam(double from, double to, double *length) const override;
 
 protected:
-    explicit QEBQZConic(const QEBQZObjectH &work_set) : QEBQZCurve(work_set) {}
+    explicit QEBQZConic(const QEBQZObjectH &work_set);
 
     static constexpr int _PlacementSize = 3;
 

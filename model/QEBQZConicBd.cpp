@@ -2,6 +2,14 @@
 
 #include "model/QEBQZMathTransformation.h"
 
+QEBQZConicBd::QEBQZConicBd(const QEBQZObjectH &work_set) : QEBQZCurveBd(work_set) {}
+
+QEBQZConicBd::~QEBQZConicBd() = default;
+
+const QEBQZMathPoint &QEBQZConicBd::GetCenter() const { return _Conic().GetCenter(); }
+
+const QEBQZMathDirection &QEBQZConicBd::GetDirection() const { return _Conic().GetDirection(); }
+
 void QEBQZConicBd::SetCenter(const QEBQZMathPoint &center) {
     _Conic().SetCenter(center);
     ModifyAfter();
@@ -10,6 +18,10 @@ void QEBQZConicBd::SetCenter(const QEBQZMathPoint &center) {
 void QEBQZConicBd::SetDirection(const QEBQZMathDirection &direction) {
     _Conic().SetDirection(direction);
     ModifyAfter();
+}
+
+HRESULT QEBQZConicBd::GetExcentricity(double *excentricity) const {
+    return _Conic().GetExcentricity(excentricity);
 }
 
 HRESULT QEBQZConicBd::GetResultGeometry(QEBPlane *plane, QEBGeometry *&geometry) const {

@@ -125,13 +125,13 @@ HRESULT answer(unsigned long *output, unsigned long value) {
 
 } // namespace
 
+QEBQZCurve::QEBQZCurve(const QEBQZObjectH &work_set) : QEBQZGeometry(work_set) {}
+
+QEBQZCurve::~QEBQZCurve() = default;
+
 // ==== Evaluation ====
 
-QEBQZMathPoint QEBQZCurve::PointAt(double param) const {
-    double point[2];
-    ParametricEvaluator(param, point, nullptr, nullptr, nullptr);
-    return QEBQZMathPoint(point);
-}
+void QEBQZCurve::EvalPoint(QEBQZMathPoint &point, const double &param) const { point = PointAt(param); }
 
 HRESULT QEBQZCurve::GetPointAtParam(unsigned long count, const double *params, double *points) const {
     if (count == 0 || !params || !points)

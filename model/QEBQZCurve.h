@@ -11,13 +11,19 @@
 /// answer E_INVALIDARG, and write nothing, when `count` is 0 or an array that they need is null.
 class SKETCH_SOLVER_EXPORT QEBQZCurve : public QEBQZGeometry {
 public:
+    ~QEBQZCurve() override;
+
     // ==== Evaluation ====
 
     /// The point and the first three derivatives at `param`. Null outputs are skipped.
     virtual void ParametricEvaluator(const double &param, double *point, double *first, double *second,
                                      double *third) const = 0;
-    void EvalPoint(QEBQZMathPoint &point, const double &param) const { point = PointAt(param); }
-    QEBQZMathPoint PointAt(double param) const;
+    void EvalPoint(QEBQZMathPoint &point, const double &param) const;
+    QEBQZMathPoint PointAt(double param) const {
+        double point[2];
+        ParametricEvaluator(param, point, nullptr, nullptr, nullptr);
+        return {point[0], point[1]};
+    }
 
     virtual HRESULT GetPointAtParam(unsigned long count, const double *params, double *points) const;
     /// Unit tangents; a derivative that is practically zero is passed on as it is.
@@ -85,13 +91,13 @@ public:
     HRESULT GetResultBody(QEBPlane *plane, QEBBody *&body, int freeze) const override;
 
 protected:
-    explicit QEBQZCurve(const QEBQZObjectH &work_set) : QEBQZGeometry(work_set) {}
+    explicit QEBQZCurve(const QEBQZObjectH &work_set);
 
     /// The angular tolerance of the curve's model; the default one for a curve without a model.
-    double _GetTolAngle() const;
+    SKETCH_SOLVER_INTERNAL double _GetTolAngle() const;
 
 private:
     /// The foot of `point` that a Newton search from `start` reaches; `stop` is a `newton_stop`.
-    HRESULT _ComputeDistance(const QEBQZMathPoint &point, double start, double &param, double &distance,
-                             int stop) const;
+    SKETCH_SOLVER_INTERNAL HRESULT _ComputeDistance(const QEBQZMathPoint &point, double start, double &param,
+                                                    double &distance, int stop) const;
 };

@@ -5,13 +5,25 @@
 
 using namespace sketch_solver;
 
+QEBQZCurveBd::QEBQZCurveBd(const QEBQZObjectH &work_set) : QEBQZCurve(work_set) {}
+
+QEBQZCurveBd::~QEBQZCurveBd() = default;
+
 // ==== Limits ====
+
+QEBQZMathPoint QEBQZCurveBd::GetBegin() const { return PointAt(_start); }
+
+QEBQZMathPoint QEBQZCurveBd::GetEnd() const { return PointAt(_end); }
 
 HRESULT QEBQZCurveBd::GetEndPoints(double begin[2], double end[2]) const {
     ParametricEvaluator(_start, begin, nullptr, nullptr, nullptr);
     ParametricEvaluator(_end, end, nullptr, nullptr, nullptr);
     return S_OK;
 }
+
+QEBQZMathDirection QEBQZCurveBd::EvalTangentBegin() const { return _TangentAt(_start); }
+
+QEBQZMathDirection QEBQZCurveBd::EvalTangentEnd() const { return _TangentAt(_end); }
 
 QEBQZMathDirection QEBQZCurveBd::_TangentAt(double param) const {
     double derivative[2];
@@ -66,6 +78,10 @@ void QEBQZCurveBd::SuppressEnd() {
     SetEndParam(high);
 }
 
+double QEBQZCurveBd::GetStartParam() const { return _start; }
+
+double QEBQZCurveBd::GetEndParam() const { return _end; }
+
 void QEBQZCurveBd::SetStartParam(const double &param) {
     _start = param;
     ModifyAfter();
@@ -75,6 +91,8 @@ void QEBQZCurveBd::SetEndParam(const double &param) {
     _end = param;
     ModifyAfter();
 }
+
+int QEBQZCurveBd::GetSense() const { return _sense; }
 
 void QEBQZCurveBd::SetSense(int sense) {
     _sense = sense < 1 ? -1 : 1;
@@ -90,6 +108,8 @@ double QEBQZCurveBd::_DistanceToEnds(const QEBQZMathPoint &point, double begin_p
 }
 
 // ==== As a curve ====
+
+QEBQZCurveH QEBQZCurveBd::GetSupport() const { return _support; }
 
 HRESULT QEBQZCurveBd::GetParamExtents(double *low, double *high) const {
     if (!low || !high)
@@ -200,6 +220,12 @@ HRESULT QEBQZCurveBd::SetUnderDefinedStatus(unsigned long status) {
         _freedoms = status;
     return S_OK;
 }
+
+void QEBQZCurveBd::RemoveNode(sketch_solver::dimension_system *engine) { _RemoveNode(engine); }
+
+void *QEBQZCurveBd::UpdateNode(sketch_solver::dimension_system *engine) { return _UpdateNode(engine); }
+
+void QEBQZCurveBd::UpdateDiagnostic(sketch_solver::dimension_system *engine) { _UpdateDiagnostic(engine); }
 
 // The handle stays: an erased curve still answers whoever holds it.
 void QEBQZCurveBd::Erase() {

@@ -9,14 +9,16 @@
 /// from one to the other runs against the support's parameter, else +1.
 class SKETCH_SOLVER_EXPORT QEBQZCurveBd : public QEBQZCurve {
 public:
+    ~QEBQZCurveBd() override;
+
     // ==== Limits ====
 
-    virtual QEBQZMathPoint GetBegin() const { return PointAt(_start); }
-    virtual QEBQZMathPoint GetEnd() const { return PointAt(_end); }
+    virtual QEBQZMathPoint GetBegin() const;
+    virtual QEBQZMathPoint GetEnd() const;
     virtual HRESULT GetEndPoints(double begin[2], double end[2]) const;
     /// The direction in which the curve runs at a limit.
-    QEBQZMathDirection EvalTangentBegin() const { return _TangentAt(_start); }
-    QEBQZMathDirection EvalTangentEnd() const { return _TangentAt(_end); }
+    QEBQZMathDirection EvalTangentBegin() const;
+    QEBQZMathDirection EvalTangentEnd() const;
 
     /// Moves a limit to the foot of `point` on the support. S_FALSE when the point does not lie on the
     /// support. A limit that is there already stays, and nobody is notified.
@@ -26,13 +28,13 @@ public:
     void SuppressBegin();
     void SuppressEnd();
 
-    int GetSense() const { return _sense; }
+    int GetSense() const;
     /// Lasts only on circles and ellipses: elsewhere the order of the limits decides the sense.
     virtual void SetSense(int sense);
 
     // ==== As a curve ====
 
-    QEBQZCurveH GetSupport() const override { return _support; }
+    QEBQZCurveH GetSupport() const override;
     /// The limits in rising order.
     HRESULT GetParamExtents(double *low, double *high) const override;
     /// Tangents in the sense of the curve.
@@ -65,13 +67,13 @@ public:
     HRESULT GetUnderDefinedStatus(unsigned long *status) const override;
     HRESULT SetUnderDefinedStatus(unsigned long status) override;
 
-    void RemoveNode(sketch_solver::dimension_system *engine) override { _RemoveNode(engine); }
-    void *UpdateNode(sketch_solver::dimension_system *engine) override { return _UpdateNode(engine); }
-    void UpdateDiagnostic(sketch_solver::dimension_system *engine) override { _UpdateDiagnostic(engine); }
+    void RemoveNode(sketch_solver::dimension_system *engine) override;
+    void *UpdateNode(sketch_solver::dimension_system *engine) override;
+    void UpdateDiagnostic(sketch_solver::dimension_system *engine) override;
 
 protected:
     /// The concrete class creates the support.
-    explicit QEBQZCurveBd(const QEBQZObjectH &work_set) : QEBQZCurve(work_set) {}
+    explicit QEBQZCurveBd(const QEBQZObjectH &work_set);
 
     template <class Support>
     void _CreateSupport(const QEBQZObjectH &work_set) {
@@ -90,17 +92,17 @@ protected:
 
     /// Start, end and sense, as the three doubles that close the data of every bounded curve.
     static constexpr int _LimitsSize = 3;
-    void _GetLimits(double *data) const;
+    SKETCH_SOLVER_INTERNAL void _GetLimits(double *data) const;
     /// Ends with `ModifyAfter`.
-    void _PutLimits(const double *data);
+    SKETCH_SOLVER_INTERNAL void _PutLimits(const double *data);
 
     /// `SetBegin` and `SetEnd` for a curve that may pass a point more than once: `limit` (`_start` or `_end`)
     /// goes to the passage that a search from its present value finds, failing that to the nearest point.
-    HRESULT _MoveLimit(double &limit, const QEBQZMathPoint &point);
+    SKETCH_SOLVER_INTERNAL HRESULT _MoveLimit(double &limit, const QEBQZMathPoint &point);
 
     /// The distance from `point` to the nearer end. `param` receives `begin_param` or `end_param`.
-    double _DistanceToEnds(const QEBQZMathPoint &point, double begin_param, double end_param,
-                           double &param) const;
+    SKETCH_SOLVER_INTERNAL double _DistanceToEnds(const QEBQZMathPoint &point, double begin_param,
+                                                  double end_param, double &param) const;
 
     QEBQZCurveH _support;
     double _start = 0;
@@ -112,12 +114,12 @@ private:
     friend class QEBQZRelimitBegin;
     friend class QEBQZRelimitEnd;
 
-    double GetStartParam() const { return _start; }
-    double GetEndParam() const { return _end; }
+    double GetStartParam() const;
+    double GetEndParam() const;
     void SetStartParam(const double &param);
     void SetEndParam(const double &param);
 
-    bool _IsAt(double limit, const QEBQZMathPoint &point) const;
-    HRESULT _ProjectLimit(double &limit, const QEBQZMathPoint &point);
-    QEBQZMathDirection _TangentAt(double param) const;
+    SKETCH_SOLVER_INTERNAL bool _IsAt(double limit, const QEBQZMathPoint &point) const;
+    SKETCH_SOLVER_INTERNAL HRESULT _ProjectLimit(double &limit, const QEBQZMathPoint &point);
+    SKETCH_SOLVER_INTERNAL QEBQZMathDirection _TangentAt(double param) const;
 };

@@ -44,6 +44,12 @@ int steps_within_sag(double radius, double span, double sag) {
 
 } // namespace
 
+QEBQZEllipse::QEBQZEllipse(const QEBQZObjectH &work_set) : QEBQZConic(work_set) {}
+
+QEBQZEllipse::~QEBQZEllipse() = default;
+
+const QEBQZType &QEBQZEllipse::Type() const { return QEBQZEllipse_Type; }
+
 // ==== Data ====
 
 HRESULT QEBQZEllipse::Create(const QEBQZMathPoint &center, double major, double minor,
@@ -56,6 +62,18 @@ HRESULT QEBQZEllipse::Create(const QEBQZMathPoint &center, double major, double 
     _minor = minor;
     ModifyAfter();
     return S_OK;
+}
+
+double QEBQZEllipse::GetMajorRadius() const { return _major; }
+
+double QEBQZEllipse::GetMinorRadius() const { return _minor; }
+
+HRESULT QEBQZEllipse::SetMajorRadius(double radius, int strict) {
+    return _SetRadii({&_major}, radius, strict);
+}
+
+HRESULT QEBQZEllipse::SetMinorRadius(double radius, int strict) {
+    return _SetRadii({&_minor}, radius, strict);
 }
 
 HRESULT QEBQZEllipse::_SetRadii(std::initializer_list<double *> radii, double radius, int strict) {
@@ -107,6 +125,8 @@ void QEBQZEllipse::ApplyTransfo(QEBQZMathTransformation &transformation) {
     transformation.ApplyTransfo(_direction);
     ModifyAfter();
 }
+
+int QEBQZEllipse::GetSizeOfData() const { return _PlacementSize + 2; }
 
 void QEBQZEllipse::GetData(double *data) const {
     if (!data)
@@ -185,6 +205,8 @@ QEBQZMathBox QEBQZEllipse::GetBoundingBox_par(const double &from, const double &
     const value_range y = EvalExtremaE(_major * dy, _minor * dx, low, high);
     return {_center + QEBQZMathVector(x.low, y.low), _center + QEBQZMathVector(x.high, y.high)};
 }
+
+int QEBQZEllipse::IsPeriodic() const { return 1; }
 
 HRESULT QEBQZEllipse::GetParamAtLength(double from, double length, double *param) const {
     if (!param)

@@ -8,19 +8,20 @@
 /// "Major" names the radius along the direction: nothing keeps it the larger one.
 class SKETCH_SOLVER_EXPORT QEBQZEllipse : public QEBQZConic {
 public:
-    explicit QEBQZEllipse(const QEBQZObjectH &work_set) : QEBQZConic(work_set) {}
-    const QEBQZType &Type() const override { return QEBQZEllipse_Type; }
+    explicit QEBQZEllipse(const QEBQZObjectH &work_set);
+    ~QEBQZEllipse() override;
+    const QEBQZType &Type() const override;
 
     /// E_INVALIDARG, and no change, for a radius outside the range of `QEBQZTolerance`.
     HRESULT Create(const QEBQZMathPoint &center, double major, double minor,
                    const QEBQZMathDirection &direction);
 
-    double GetMajorRadius() const { return _major; }
-    double GetMinorRadius() const { return _minor; }
+    double GetMajorRadius() const;
+    double GetMinorRadius() const;
     /// A negative radius is refused with E_INVALIDARG. So is any other outside the range of `QEBQZTolerance`
     /// when `strict`; otherwise that one is stored, with the answer S_FALSE.
-    HRESULT SetMajorRadius(double radius, int strict) { return _SetRadii({&_major}, radius, strict); }
-    HRESULT SetMinorRadius(double radius, int strict) { return _SetRadii({&_minor}, radius, strict); }
+    HRESULT SetMajorRadius(double radius, int strict);
+    HRESULT SetMinorRadius(double radius, int strict);
 
     /// `axis` leads from the centre to the point of parameter 0; `ratio` is minor / major.
     HRESULT GetEllipseData(double center[2], double axis[2], double *ratio) const;
@@ -29,7 +30,7 @@ public:
 
     void ApplyTransfo(QEBQZMathTransformation &transformation) override;
     /// The placement, then the major and the minor radius.
-    int GetSizeOfData() const override { return _PlacementSize + 2; }
+    int GetSizeOfData() const override;
     void GetData(double *data) const override;
     void PutData(const double *data) override;
     using QEBQZConic::GetResultGeometry;
@@ -42,7 +43,7 @@ public:
     HRESULT GetParamExtents(double *low, double *high) const override;
     QEBQZMathBox GetBoundingBox() const override;
     QEBQZMathBox GetBoundingBox_par(const double &from, const double &to) const override;
-    int IsPeriodic() const override { return 1; }
+    int IsPeriodic() const override;
     double GetPeriod() const override;
     /// `param` comes back within one turn, wherever the walk ends.
     HRESULT GetParamAtLength(double from, double length, double *param) const override;
@@ -53,7 +54,8 @@ public:
 
 protected:
     /// The rule of `SetMajorRadius`, for one radius or for both.
-    HRESULT _SetRadii(std::initializer_list<double *> radii, double radius, int strict);
+    SKETCH_SOLVER_INTERNAL HRESULT _SetRadii(std::initializer_list<double *> radii, double radius,
+                                             int strict);
     /// A parameter as an angle from the x axis of the sketch, not reduced to one turn.
     HRESULT _ConvertParamToAngle(double param, double *angle) const;
 

@@ -12,6 +12,10 @@ QEBQZEllipseBd::QEBQZEllipseBd(const QEBQZObjectH &work_set, int without_support
         _CreateSupport<QEBQZEllipse>(work_set);
 }
 
+QEBQZEllipseBd::~QEBQZEllipseBd() = default;
+
+const QEBQZType &QEBQZEllipseBd::Type() const { return QEBQZEllipseBd_Type; }
+
 // ==== Data ====
 
 HRESULT QEBQZEllipseBd::Create(const QEBQZMathPoint &center, double major, double minor, double start,
@@ -29,6 +33,10 @@ HRESULT QEBQZEllipseBd::Create(const QEBQZMathPoint &center, double major, doubl
     const double start = 0, end = QEB2PI;
     return _SupportChanged(_Ellipse().Create(center, major, minor, direction), &start, &end);
 }
+
+double QEBQZEllipseBd::GetMajorRadius() const { return _Ellipse().GetMajorRadius(); }
+
+double QEBQZEllipseBd::GetMinorRadius() const { return _Ellipse().GetMinorRadius(); }
 
 HRESULT QEBQZEllipseBd::SetMajorRadius(double radius, int strict) {
     return _SupportChanged(_Ellipse().SetMajorRadius(radius, strict));

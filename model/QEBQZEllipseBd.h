@@ -11,7 +11,8 @@ class SKETCH_SOLVER_EXPORT QEBQZEllipseBd : public QEBQZConicBd {
 public:
     /// With `without_support` the derived class creates the support.
     explicit QEBQZEllipseBd(const QEBQZObjectH &work_set, int without_support = 0);
-    const QEBQZType &Type() const override { return QEBQZEllipseBd_Type; }
+    ~QEBQZEllipseBd() override;
+    const QEBQZType &Type() const override;
 
     /// Radii as for `QEBQZEllipse::Create`. The sense stays as it is.
     HRESULT Create(const QEBQZMathPoint &center, double major, double minor, double start, double end,
@@ -19,8 +20,8 @@ public:
     HRESULT Create(const QEBQZMathPoint &center, double major, double minor,
                    const QEBQZMathDirection &direction);
 
-    double GetMajorRadius() const { return _Ellipse().GetMajorRadius(); }
-    double GetMinorRadius() const { return _Ellipse().GetMinorRadius(); }
+    double GetMajorRadius() const;
+    double GetMinorRadius() const;
     HRESULT SetMajorRadius(double radius, int strict);
     HRESULT SetMinorRadius(double radius, int strict);
 
@@ -41,16 +42,17 @@ public:
 protected:
     /// Leaves the sense alone.
     void ModifyAfter() override;
-    void _ReflectLimits() override;
+    SKETCH_SOLVER_INTERNAL void _ReflectLimits() override;
 
     /// Passes on the status of a change of the support. Unless that failed, stores the limits that are given,
     /// the start within [0, 2 pi) and the end within (0, 2 pi], and sends the notice.
-    HRESULT _SupportChanged(HRESULT status, const double *start = nullptr, const double *end = nullptr);
+    SKETCH_SOLVER_INTERNAL HRESULT _SupportChanged(HRESULT status, const double *start = nullptr,
+                                                   const double *end = nullptr);
     /// Whether the support's point at `param`, in [0, 2 pi), lies on the arc. If so, brings it into the
     /// extents.
-    bool _BringOntoArc(double &param) const;
+    SKETCH_SOLVER_INTERNAL bool _BringOntoArc(double &param) const;
     /// The distance from `point` to the nearer end, whose parameter within the extents goes to `param`.
-    double _DistanceToArcEnds(const QEBQZMathPoint &point, double &param) const;
+    SKETCH_SOLVER_INTERNAL double _DistanceToArcEnds(const QEBQZMathPoint &point, double &param) const;
 
 private:
     QEBQZEllipse &_Ellipse() const { return static_cast<QEBQZEllipse &>(*_support.Get()); }

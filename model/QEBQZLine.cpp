@@ -11,6 +11,12 @@ using namespace sketch_solver;
 
 const char *const QEBQZLine::_OLD_PARAMETRAGE = QEBGetEnv("OLD_LINE_PARAM");
 
+QEBQZLine::QEBQZLine(const QEBQZObjectH &work_set) : QEBQZCurve(work_set) {}
+
+QEBQZLine::~QEBQZLine() = default;
+
+const QEBQZType &QEBQZLine::Type() const { return QEBQZLine_Type; }
+
 void QEBQZLine::Create(const QEBQZMathPoint &first, const QEBQZMathPoint &second) {
     const QEBQZMathDirection direction = second - first;
     const double first_param = _OLD_PARAMETRAGE ? 0 : first * direction;
@@ -22,6 +28,10 @@ void QEBQZLine::CreateInfinite(const QEBQZMathPoint &origin, const QEBQZMathDire
     _direction = direction;
     ModifyAfter();
 }
+
+const QEBQZMathPoint &QEBQZLine::GetOrigin() const { return _origin; }
+
+const QEBQZMathDirection &QEBQZLine::GetDirection() const { return _direction; }
 
 HRESULT QEBQZLine::GetLineData(double origin[2], double direction[2]) const {
     if (!origin || !direction)
@@ -45,6 +55,8 @@ void QEBQZLine::ApplyTransfo(QEBQZMathTransformation &transformation) {
     transformation.ApplyTransfo(_direction);
     ModifyAfter();
 }
+
+int QEBQZLine::GetSizeOfData() const { return 4; }
 
 void QEBQZLine::GetData(double *data) const {
     if (data)

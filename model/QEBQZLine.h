@@ -6,22 +6,23 @@
 class SKETCH_SOLVER_EXPORT QEBQZLine : public QEBQZCurve {
 public:
     /// The x axis.
-    explicit QEBQZLine(const QEBQZObjectH &work_set) : QEBQZCurve(work_set) {}
-    const QEBQZType &Type() const override { return QEBQZLine_Type; }
+    explicit QEBQZLine(const QEBQZObjectH &work_set);
+    ~QEBQZLine() override;
+    const QEBQZType &Type() const override;
 
     /// The line from `first` towards `second`. Its origin is its point nearest to the origin of the sketch;
     /// with the environment variable OLD_LINE_PARAM set it is `first`.
     void Create(const QEBQZMathPoint &first, const QEBQZMathPoint &second);
     void CreateInfinite(const QEBQZMathPoint &origin, const QEBQZMathDirection &direction);
 
-    virtual const QEBQZMathPoint &GetOrigin() const { return _origin; }
-    virtual const QEBQZMathDirection &GetDirection() const { return _direction; }
+    virtual const QEBQZMathPoint &GetOrigin() const;
+    virtual const QEBQZMathDirection &GetDirection() const;
     HRESULT GetLineData(double origin[2], double direction[2]) const;
     HRESULT SetLineData(const double origin[2], const double direction[2]);
 
     void ApplyTransfo(QEBQZMathTransformation &transformation) override;
     /// Origin, then direction.
-    int GetSizeOfData() const override { return 4; }
+    int GetSizeOfData() const override;
     void GetData(double *data) const override;
     void PutData(const double *data) override;
     HRESULT GetResultGeometry(QEBPlane *plane, QEBGeometry *&geometry) const override;

@@ -11,6 +11,10 @@ QEBQZLineBd::QEBQZLineBd(const QEBQZObjectH &work_set) : QEBQZCurveBd(work_set) 
     _CreateSupport<QEBQZLine>(work_set);
 }
 
+QEBQZLineBd::~QEBQZLineBd() = default;
+
+const QEBQZType &QEBQZLineBd::Type() const { return QEBQZLineBd_Type; }
+
 void QEBQZLineBd::SetEndPoints(const QEBQZMathPoint &begin, const QEBQZMathPoint &end) {
     // Either may be this line's own origin, which is about to change.
     const QEBQZMathPoint first = begin, second = end;
@@ -26,6 +30,10 @@ void QEBQZLineBd::SetInfinite(const QEBQZMathPoint &origin, const QEBQZMathDirec
     _start = -_end;
     ModifyAfter();
 }
+
+const QEBQZMathPoint &QEBQZLineBd::GetOrigin() const { return _Line().GetOrigin(); }
+
+const QEBQZMathDirection &QEBQZLineBd::GetDirection() const { return _Line().GetDirection(); }
 
 HRESULT QEBQZLineBd::GetLineData(double origin[2], double direction[2]) const {
     return _Line().GetLineData(origin, direction);

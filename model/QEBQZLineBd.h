@@ -7,13 +7,14 @@
 class SKETCH_SOLVER_EXPORT QEBQZLineBd : public QEBQZCurveBd {
 public:
     explicit QEBQZLineBd(const QEBQZObjectH &work_set);
-    const QEBQZType &Type() const override { return QEBQZLineBd_Type; }
+    ~QEBQZLineBd() override;
+    const QEBQZType &Type() const override;
 
     void SetEndPoints(const QEBQZMathPoint &begin, const QEBQZMathPoint &end);
     void SetInfinite(const QEBQZMathPoint &origin, const QEBQZMathDirection &direction);
 
-    const QEBQZMathPoint &GetOrigin() const { return _Line().GetOrigin(); }
-    const QEBQZMathDirection &GetDirection() const { return _Line().GetDirection(); }
+    const QEBQZMathPoint &GetOrigin() const;
+    const QEBQZMathDirection &GetDirection() const;
     HRESULT GetLineData(double origin[2], double direction[2]) const;
     /// A limit given as null keeps its parameter.
     HRESULT SetLineData(const double origin[2], const double direction[2], const double *start,
@@ -24,7 +25,7 @@ public:
     double EvalDistance(const QEBQZMathPoint &point, double &param) const override;
 
 private:
-    void _TransformLimits(const QEBQZMathTransformation &transformation) override;
+    SKETCH_SOLVER_INTERNAL void _TransformLimits(const QEBQZMathTransformation &transformation) override;
 
     QEBQZLine &_Line() const { return static_cast<QEBQZLine &>(*_support.Get()); }
 };

@@ -17,6 +17,9 @@ QEBQZMathTransformation::QEBQZMathTransformation(const QEBQZMathVector &x_image,
     _type = Type(_ratio);
 }
 
+QEBQZMathTransformation::QEBQZMathTransformation(const QEBQZMathVector &translation)
+    : _translation(translation) {}
+
 QEBQZMatrixType QEBQZMathTransformation::Type(double &ratio) const {
     // A translation drops its linear part, so only rounding may be taken for one: the smallest turn counts.
     const auto is_rounding = [](const QEBQZMathVector &error) {
@@ -72,6 +75,22 @@ void QEBQZMathTransformation::GetTransfoH(double matrix[3][3]) const {
     matrix[2][0] = matrix[2][1] = 0;
     matrix[2][2] = 1;
 }
+
+QEBQZMathVector QEBQZMathTransformation::GetTranslation() const { return _translation; }
+
+void QEBQZMathTransformation::ApplyTransfo(QEBQZMathPoint &point) const {
+    point = _Linear(point) + _translation;
+}
+
+void QEBQZMathTransformation::ApplyTransfo(QEBQZMathVector &vector) const { vector = _Linear(vector); }
+
+void QEBQZMathTransformation::ApplyTransfo(QEBQZMathDirection &direction) const {
+    direction = _Linear(direction);
+}
+
+int QEBQZMathTransformation::IsTranslation() const { return _type == QEBQZMatrixType::Translation; }
+
+int QEBQZMathTransformation::IsSymmetry() const { return _type == QEBQZMatrixType::Symmetry; }
 
 int QEBQZMathTransformation::IsSimilitude(double &ratio) const {
     if (_type == QEBQZMatrixType::General || _type == QEBQZMatrixType::Singular)

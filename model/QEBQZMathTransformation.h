@@ -16,7 +16,7 @@ class SKETCH_SOLVER_EXPORT QEBQZMathTransformation {
 public:
     /// The identity.
     QEBQZMathTransformation() = default;
-    explicit QEBQZMathTransformation(const QEBQZMathVector &translation) : _translation(translation) {}
+    explicit QEBQZMathTransformation(const QEBQZMathVector &translation);
     /// A counter-clockwise rotation. It never counts as a translation, not even for the angle 0.
     QEBQZMathTransformation(const QEBQZMathPoint &centre, const double &angle);
 
@@ -26,14 +26,14 @@ public:
     /// The homogeneous matrix, row by row. Its third row is (0, 0, 1) and is never read.
     void SetTransfoH(const double matrix[3][3]);
     void GetTransfoH(double matrix[3][3]) const;
-    QEBQZMathVector GetTranslation() const { return _translation; }
+    QEBQZMathVector GetTranslation() const;
 
-    void ApplyTransfo(QEBQZMathPoint &point) const { point = _Linear(point) + _translation; }
-    void ApplyTransfo(QEBQZMathVector &vector) const { vector = _Linear(vector); }
-    void ApplyTransfo(QEBQZMathDirection &direction) const { direction = _Linear(direction); }
+    void ApplyTransfo(QEBQZMathPoint &point) const;
+    void ApplyTransfo(QEBQZMathVector &vector) const;
+    void ApplyTransfo(QEBQZMathDirection &direction) const;
 
-    int IsTranslation() const { return _type == QEBQZMatrixType::Translation; }
-    int IsSymmetry() const { return _type == QEBQZMatrixType::Symmetry; }
+    int IsTranslation() const;
+    int IsSymmetry() const;
     /// Whether the map keeps angles. If so `ratio` becomes its scale, negative when it reverses orientation.
     int IsSimilitude(double &ratio) const;
 
@@ -43,8 +43,9 @@ public:
     QEBQZMathTransformation Inverse() const;
 
 private:
-    QEBQZMathTransformation(const QEBQZMathVector &x_image, const QEBQZMathVector &y_image,
-                            const QEBQZMathVector &translation);
+    SKETCH_SOLVER_INTERNAL QEBQZMathTransformation(const QEBQZMathVector &x_image,
+                                                   const QEBQZMathVector &y_image,
+                                                   const QEBQZMathVector &translation);
 
     QEBQZMatrixType Type(double &ratio) const;
 

@@ -9,38 +9,30 @@ class SKETCH_SOLVER_EXPORT QEBQZMathVector {
 public:
     constexpr QEBQZMathVector() = default;
     constexpr QEBQZMathVector(double x, double y) : _x(x), _y(y) {}
-    constexpr explicit QEBQZMathVector(const double coordinates[2])
-        : _x(coordinates[0]), _y(coordinates[1]) {}
+    explicit QEBQZMathVector(const double coordinates[2]);
 
     constexpr double GetX() const { return _x; }
     constexpr double GetY() const { return _y; }
-    constexpr void GetCoord(double &x, double &y) const {
-        x = _x;
-        y = _y;
-    }
-    constexpr void GetCoord(double coordinates[2]) const { GetCoord(coordinates[0], coordinates[1]); }
-    constexpr void SetCoord(const double &x, const double &y) { *this = {x, y}; }
-    constexpr void SetCoord(const double coordinates[2]) { SetCoord(coordinates[0], coordinates[1]); }
+    void GetCoord(double &x, double &y) const;
+    void GetCoord(double coordinates[2]) const;
+    void SetCoord(const double &x, const double &y);
+    void SetCoord(const double coordinates[2]);
 
-    constexpr QEBQZMathVector operator-() const { return {-_x, -_y}; }
-    constexpr QEBQZMathVector operator+(const QEBQZMathVector &other) const {
-        return {_x + other._x, _y + other._y};
-    }
-    constexpr QEBQZMathVector operator-(const QEBQZMathVector &other) const {
-        return {_x - other._x, _y - other._y};
-    }
-    constexpr QEBQZMathVector &operator+=(const QEBQZMathVector &other) { return *this = *this + other; }
-    constexpr QEBQZMathVector &operator-=(const QEBQZMathVector &other) { return *this = *this - other; }
+    QEBQZMathVector operator-() const;
+    QEBQZMathVector operator+(const QEBQZMathVector &other) const;
+    QEBQZMathVector operator-(const QEBQZMathVector &other) const;
+    QEBQZMathVector &operator+=(const QEBQZMathVector &other);
+    QEBQZMathVector &operator-=(const QEBQZMathVector &other);
 
     /// The dot product.
-    constexpr double operator*(const QEBQZMathVector &other) const { return _x * other._x + _y * other._y; }
+    double operator*(const QEBQZMathVector &other) const;
     /// The cross product. The operator binds more weakly than a comparison: write it in parentheses.
-    constexpr double operator^(const QEBQZMathVector &other) const { return _x * other._y - _y * other._x; }
+    double operator^(const QEBQZMathVector &other) const;
 
     /// This vector turned a quarter turn counter-clockwise.
     constexpr QEBQZMathVector Normal() const { return {-_y, _x}; }
-    constexpr double SquareNorm() const { return *this * *this; }
-    double Norm() const { return std::sqrt(SquareNorm()); }
+    double SquareNorm() const;
+    double Norm() const;
 
     /// The counter-clockwise angle from this vector to `other`, in [0, 2 pi); 0 when either is zero.
     double AngleTo(const QEBQZMathVector &other) const;
@@ -61,27 +53,25 @@ public:
     constexpr QEBQZMathPoint() = default;
     constexpr QEBQZMathPoint(const QEBQZMathVector &position) : QEBQZMathVector(position) {}
 
-    constexpr double SquareDistanceTo(const QEBQZMathPoint &other) const {
-        return (other - *this).SquareNorm();
-    }
-    double DistanceTo(const QEBQZMathPoint &other) const { return (other - *this).Norm(); }
+    double SquareDistanceTo(const QEBQZMathPoint &other) const;
+    double DistanceTo(const QEBQZMathPoint &other) const;
 };
 
 /// A unit vector. Whatever is stored is normalised; what is too short for that becomes (1, 0).
 class SKETCH_SOLVER_EXPORT QEBQZMathDirection : public QEBQZMathVector {
 public:
     constexpr QEBQZMathDirection() = default;
-    QEBQZMathDirection(double x, double y) : QEBQZMathVector(x, y) { _Normalize(); }
-    explicit QEBQZMathDirection(const double coordinates[2]) : QEBQZMathVector(coordinates) { _Normalize(); }
-    QEBQZMathDirection(const QEBQZMathVector &vector) : QEBQZMathVector(vector) { _Normalize(); }
+    QEBQZMathDirection(double x, double y);
+    explicit QEBQZMathDirection(const double coordinates[2]);
+    QEBQZMathDirection(const QEBQZMathVector &vector);
 
-    void SetCoord(const double &x, const double &y) { *this = {x, y}; }
-    void SetCoord(const double coordinates[2]) { SetCoord(coordinates[0], coordinates[1]); }
+    void SetCoord(const double &x, const double &y);
+    void SetCoord(const double coordinates[2]);
 
     using QEBQZMathVector::operator-;
-    constexpr QEBQZMathDirection operator-() const { return Normal().Normal(); }
-    QEBQZMathDirection &operator+=(const QEBQZMathVector &vector) { return *this = *this + vector; }
-    QEBQZMathDirection &operator-=(const QEBQZMathVector &vector) { return *this = *this - vector; }
+    QEBQZMathDirection operator-() const;
+    QEBQZMathDirection &operator+=(const QEBQZMathVector &vector);
+    QEBQZMathDirection &operator-=(const QEBQZMathVector &vector);
 
     /// This direction turned a quarter turn counter-clockwise.
     constexpr QEBQZMathDirection Normal() const {

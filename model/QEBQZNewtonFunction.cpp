@@ -65,6 +65,11 @@ std::optional<offset_point> offset_at(const QEBQZCurveH &curve, double param, do
 
 } // namespace
 
+QEBQZNewtonFunction::QEBQZNewtonFunction(int unknowns, int stop, bool seeks_minimum)
+    : _unknowns(unknowns), _stop(stop), _seeks_minimum(seeks_minimum) {}
+
+QEBQZNewtonFunction::~QEBQZNewtonFunction() = default;
+
 HRESULT QEBQZNewtonFunction::Step(double *x, const double *, const double *gradient,
                                   const double *hessian) const {
     if (_unknowns != 1 && _unknowns != 2)
@@ -125,6 +130,12 @@ HRESULT QEBQZNewtonFunction::Solve(const double *start, const double *low, const
     return S_OK;
 }
 
+QEBQZPointDistanceFunction::QEBQZPointDistanceFunction(const QEBQZMathPoint &point, const QEBQZCurveH &curve,
+                                                       int stop)
+    : QEBQZNewtonFunction(1, stop), _point(point), _curve(curve) {}
+
+QEBQZPointDistanceFunction::~QEBQZPointDistanceFunction() = default;
+
 HRESULT QEBQZPointDistanceFunction::Evaluate(const double *x, double *value, double *gradient,
                                              double *hessian) {
     const curve_jet jet = jet_at(_curve, *x);
@@ -136,6 +147,12 @@ HRESULT QEBQZPointDistanceFunction::Evaluate(const double *x, double *value, dou
         *hessian = jet.first.SquareNorm();
     return S_OK;
 }
+
+QEBQZProjectionFunction::QEBQZProjectionFunction(const QEBQZMathPoint &point, const QEBQZCurveH &curve,
+                                                 int stop)
+    : QEBQZNewtonFunction(1, stop), _point(point), _curve(curve) {}
+
+QEBQZProjectionFunction::~QEBQZProjectionFunction() = default;
 
 HRESULT QEBQZProjectionFunction::Evaluate(const double *x, double *value, double *gradient, double *hessian) {
     double third[2];
@@ -152,6 +169,12 @@ HRESULT QEBQZProjectionFunction::Evaluate(const double *x, double *value, double
     return S_OK;
 }
 
+QEBQZLineDistanceFunction::QEBQZLineDistanceFunction(const QEBQZMathPoint &origin, const QEBQZCurveH &curve,
+                                                     const QEBQZMathDirection &direction, int stop)
+    : QEBQZNewtonFunction(1, stop, false), _origin(origin), _direction(direction), _curve(curve) {}
+
+QEBQZLineDistanceFunction::~QEBQZLineDistanceFunction() = default;
+
 HRESULT QEBQZLineDistanceFunction::Evaluate(const double *x, double *value, double *gradient,
                                             double *hessian) {
     const curve_jet jet = jet_at(_curve, *x);
@@ -161,11 +184,23 @@ HRESULT QEBQZLineDistanceFunction::Evaluate(const double *x, double *value, doub
     return S_OK;
 }
 
+QEBQZIntersectionFunction::QEBQZIntersectionFunction(const QEBQZCurveH &first, const QEBQZCurveH &second,
+                                                     int stop)
+    : QEBQZNewtonFunction(2, stop), _first(first), _second(second) {}
+
+QEBQZIntersectionFunction::~QEBQZIntersectionFunction() = default;
+
 HRESULT QEBQZIntersectionFunction::Evaluate(const double *x, double *value, double *gradient,
                                             double *hessian) {
     evaluate_gap(jet_at(_first, x[0]), jet_at(_second, x[1]), _Descends(), value, gradient, hessian);
     return S_OK;
 }
+
+QEBQZChamferFunction::QEBQZChamferFunction(const QEBQZCurveH &first, const QEBQZCurveH &second,
+                                           const QEBQZMathDirection &direction, double length, int stop)
+    : QEBQZNewtonFunction(2, stop), _first(first), _second(second), _chord(length * direction) {}
+
+QEBQZChamferFunction::~QEBQZChamferFunction() = default;
 
 HRESULT QEBQZChamferFunction::Evaluate(const double *x, double *value, double *gradient, double *hessian) {
     curve_jet chord_end = jet_at(_first, x[0]);
@@ -174,12 +209,26 @@ HRESULT QEBQZChamferFunction::Evaluate(const double *x, double *value, double *g
     return S_OK;
 }
 
+QEBQZOrientedProjectionFunction::QEBQZOrientedProjectionFunction(const QEBQZMathPoint &origin,
+                                                                 const QEBQZMathDirection &direction,
+                                                                 const QEBQZCurveH &curve, int stop)
+    : QEBQZNewtonFunction(2, stop), _origin(origin), _direction(direction), _curve(curve) {}
+
+QEBQZOrientedProjectionFunction::~QEBQZOrientedProjectionFunction() = default;
+
 HRESULT QEBQZOrientedProjectionFunction::Evaluate(const double *x, double *value, double *gradient,
                                                   double *hessian) {
     const curve_jet on_line{_origin + x[0] * _direction, _direction, {0, 0}};
     evaluate_gap(on_line, jet_at(_curve, x[1]), _Descends(), value, gradient, hessian);
     return S_OK;
 }
+
+QEBQZCornerFunction::QEBQZCornerFunction(const QEBQZCurveH &first, double first_offset,
+                                         const QEBQZCurveH &second, double second_offset, int stop)
+    : QEBQZNewtonFunction(2, stop, false), _first(first), _second(second), _first_offset(first_offset),
+      _second_offset(second_offset) {}
+
+QEBQZCornerFunction::~QEBQZCornerFunction() = default;
 
 HRESULT QEBQZCornerFunction::Evaluate(const double *x, double *value, double *gradient, double *hessian) {
     const auto on_first = offset_at(_first, x[0], _first_offset);

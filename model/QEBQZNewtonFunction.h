@@ -14,7 +14,7 @@ enum newton_stop : int {
 /// The curves of the problems below must not be null; C, C1 and C2 stand for their points.
 class SKETCH_SOLVER_EXPORT QEBQZNewtonFunction {
 public:
-    virtual ~QEBQZNewtonFunction() = default;
+    virtual ~QEBQZNewtonFunction();
 
     /// The value at `x`, the vector to be brought to zero (as a rule the gradient), and the derivatives of
     /// that vector, column by column.
@@ -29,8 +29,7 @@ public:
 
 protected:
     /// `seeks_minimum`: the solution is where the value is least.
-    QEBQZNewtonFunction(int unknowns, int stop, bool seeks_minimum = true)
-        : _unknowns(unknowns), _stop(stop), _seeks_minimum(seeks_minimum) {}
+    QEBQZNewtonFunction(int unknowns, int stop, bool seeks_minimum = true);
 
     /// Whether every step must lead downhill. `Evaluate` then answers a positive `hessian` where the true one
     /// is not, and `Solve` shortens a step that overshoots.
@@ -45,8 +44,8 @@ private:
 /// The point of a curve nearest to a point Q: |C - Q|^2 / 2.
 class SKETCH_SOLVER_EXPORT QEBQZPointDistanceFunction : public QEBQZNewtonFunction {
 public:
-    QEBQZPointDistanceFunction(const QEBQZMathPoint &point, const QEBQZCurveH &curve, int stop)
-        : QEBQZNewtonFunction(1, stop), _point(point), _curve(curve) {}
+    QEBQZPointDistanceFunction(const QEBQZMathPoint &point, const QEBQZCurveH &curve, int stop);
+    ~QEBQZPointDistanceFunction() override;
     HRESULT Evaluate(const double *x, double *value, double *gradient, double *hessian) override;
 
 private:
@@ -57,8 +56,8 @@ private:
 /// Any foot of a perpendicular from a point Q: ((C - Q) . C')^2 / 2.
 class SKETCH_SOLVER_EXPORT QEBQZProjectionFunction : public QEBQZNewtonFunction {
 public:
-    QEBQZProjectionFunction(const QEBQZMathPoint &point, const QEBQZCurveH &curve, int stop)
-        : QEBQZNewtonFunction(1, stop), _point(point), _curve(curve) {}
+    QEBQZProjectionFunction(const QEBQZMathPoint &point, const QEBQZCurveH &curve, int stop);
+    ~QEBQZProjectionFunction() override;
     HRESULT Evaluate(const double *x, double *value, double *gradient, double *hessian) override;
 
 private:
@@ -70,8 +69,8 @@ private:
 class SKETCH_SOLVER_EXPORT QEBQZLineDistanceFunction : public QEBQZNewtonFunction {
 public:
     QEBQZLineDistanceFunction(const QEBQZMathPoint &origin, const QEBQZCurveH &curve,
-                              const QEBQZMathDirection &direction, int stop)
-        : QEBQZNewtonFunction(1, stop, false), _origin(origin), _direction(direction), _curve(curve) {}
+                              const QEBQZMathDirection &direction, int stop);
+    ~QEBQZLineDistanceFunction() override;
     HRESULT Evaluate(const double *x, double *value, double *gradient, double *hessian) override;
 
 private:
@@ -83,8 +82,8 @@ private:
 /// Where two curves meet or come nearest: |C2 - C1|^2 / 2.
 class SKETCH_SOLVER_EXPORT QEBQZIntersectionFunction : public QEBQZNewtonFunction {
 public:
-    QEBQZIntersectionFunction(const QEBQZCurveH &first, const QEBQZCurveH &second, int stop)
-        : QEBQZNewtonFunction(2, stop), _first(first), _second(second) {}
+    QEBQZIntersectionFunction(const QEBQZCurveH &first, const QEBQZCurveH &second, int stop);
+    ~QEBQZIntersectionFunction() override;
     HRESULT Evaluate(const double *x, double *value, double *gradient, double *hessian) override;
 
 private:
@@ -96,8 +95,8 @@ private:
 class SKETCH_SOLVER_EXPORT QEBQZChamferFunction : public QEBQZNewtonFunction {
 public:
     QEBQZChamferFunction(const QEBQZCurveH &first, const QEBQZCurveH &second,
-                         const QEBQZMathDirection &direction, double length, int stop)
-        : QEBQZNewtonFunction(2, stop), _first(first), _second(second), _chord(length * direction) {}
+                         const QEBQZMathDirection &direction, double length, int stop);
+    ~QEBQZChamferFunction() override;
     HRESULT Evaluate(const double *x, double *value, double *gradient, double *hessian) override;
 
 private:
@@ -110,8 +109,8 @@ private:
 class SKETCH_SOLVER_EXPORT QEBQZOrientedProjectionFunction : public QEBQZNewtonFunction {
 public:
     QEBQZOrientedProjectionFunction(const QEBQZMathPoint &origin, const QEBQZMathDirection &direction,
-                                    const QEBQZCurveH &curve, int stop)
-        : QEBQZNewtonFunction(2, stop), _origin(origin), _direction(direction), _curve(curve) {}
+                                    const QEBQZCurveH &curve, int stop);
+    ~QEBQZOrientedProjectionFunction() override;
     HRESULT Evaluate(const double *x, double *value, double *gradient, double *hessian) override;
 
     void SetOrigin(const QEBQZMathPoint &origin) { _origin = origin; }
@@ -127,9 +126,8 @@ private:
 class SKETCH_SOLVER_EXPORT QEBQZCornerFunction : public QEBQZNewtonFunction {
 public:
     QEBQZCornerFunction(const QEBQZCurveH &first, double first_offset, const QEBQZCurveH &second,
-                        double second_offset, int stop)
-        : QEBQZNewtonFunction(2, stop, false), _first(first), _second(second), _first_offset(first_offset),
-          _second_offset(second_offset) {}
+                        double second_offset, int stop);
+    ~QEBQZCornerFunction() override;
     HRESULT Evaluate(const double *x, double *value, double *gradient, double *hessian) override;
 
 private:
