@@ -92,8 +92,13 @@ std::vector<double> turning_samples(const QEBQZCurve &curve, const QEBQZMathDire
         return (samples.point(index) - samples.point(index - 1)) * direction > 0;
     };
     std::vector<double> params;
-    if (curve.IsClosed() && rises_to(last) != rises_to(1))
-        params.push_back(samples.param(0));
+    if (curve.IsClosed() && rises_to(last) != rises_to(1)) {
+        // A search may be unable to pass the seam, so it starts on the side where the turn is.
+        double tangent[2];
+        curve.ParametricEvaluator(samples.param(0), nullptr, tangent, nullptr, nullptr);
+        const bool has_turned = (QEBQZMathVector(tangent) * direction > 0) == rises_to(1);
+        params.push_back(samples.param(has_turned ? last : 0));
+    }
     for (int i = 1; i < last; ++i)
         if (rises_to(i) != rises_to(i + 1))
             params.push_back(samples.param(i));
