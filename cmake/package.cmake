@@ -12,7 +12,61 @@ target_sources(sketch_solver PUBLIC FILE_SET HEADERS BASE_DIRS ${PROJECT_SOURCE_
     engine/interface/spline_codes.h
     engine/interface/status_codes.h
     engine/interface/type_codes.h
-    host/export.h)
+    host/collections.h
+    host/curve_measures.h
+    host/errors.h
+    host/export.h
+    host/geometry_factory.h
+    host/math_values.h
+    host/plane_curves.h
+    host/sketch_interfaces.h
+    host/status_codes.h
+    model/QEBQZAxis.h
+    model/QEBQZCartesianPoint.h
+    model/QEBQZCircle.h
+    model/QEBQZCircleBd.h
+    model/QEBQZConic.h
+    model/QEBQZConicBd.h
+    model/QEBQZCurve.h
+    model/QEBQZCurveBd.h
+    model/QEBQZElement.h
+    model/QEBQZEllipse.h
+    model/QEBQZEllipseBd.h
+    model/QEBQZGeometry.h
+    model/QEBQZHandles.h
+    model/QEBQZLine.h
+    model/QEBQZLineBd.h
+    model/QEBQZLink.h
+    model/QEBQZMathBox.h
+    model/QEBQZMathEquation.h
+    model/QEBQZMathTransformation.h
+    model/QEBQZMathVector.h
+    model/QEBQZModel.h
+    model/QEBQZNewtonFunction.h
+    model/QEBQZObject.h
+    model/QEBQZPCurve.h
+    model/QEBQZPCurveBd.h
+    model/QEBQZTolerance.h
+    model/QEBQZType.h
+    model/QEBQZWorkSet.h
+    model/analytic_intersections.h
+    model/object_chain.h
+    solver/QEBQZConstraint.h
+    solver/QEBQZConstraint2.h
+    solver/QEBQZConstraintAnalysis.h
+    solver/QEBQZConstraintFactory.h
+    solver/QEBQZConstraintIterator.h
+    solver/QEBQZDependence.h
+    solver/QEBQZDimension.h
+    solver/QEBQZDistance.h
+    solver/QEBQZEditor.h
+    solver/QEBQZLength.h
+    solver/QEBQZMidPoint.h
+    solver/QEBQZRadius.h
+    solver/QEBQZReference.h
+    solver/QEBQZRelimit.h
+    solver/geometric_relations.h
+    curveops/geometry_distance.h)
 
 set(package_destination ${CMAKE_INSTALL_LIBDIR}/cmake/sketch_solver)
 install(TARGETS sketch_solver EXPORT sketch_solver FILE_SET HEADERS DESTINATION ${header_destination})

@@ -108,9 +108,9 @@ public:
 
 private:
     template <class Object>
-    Object *_Keep(std::unique_ptr<Object> object);
+    SKETCH_SOLVER_INTERNAL Object *_Keep(std::unique_ptr<Object> object);
     template <class Object>
-    Object *_KeepOn(QEBPlane *plane, std::unique_ptr<Object> object);
+    SKETCH_SOLVER_INTERNAL Object *_KeepOn(QEBPlane *plane, std::unique_ptr<Object> object);
 
     std::unordered_map<const QEBGeometry *, std::unique_ptr<QEBGeometry>> _objects;
     double _resolution = DEFAULT_RESOLUTION;

@@ -105,7 +105,8 @@ public:
 
     /// Lets go of the old object and holds a new one, made in `work_set` (a link: for that owner). The handle
     /// is null when there is no memory.
-    void Create(const QEBQZObjectH &work_set) requires std::constructible_from<Object, const QEBQZObjectH &> {
-        _InternalCreation(new (std::nothrow) Object(work_set));
+    template <std::constructible_from<const QEBQZObjectH &> Concrete = Object>
+    void Create(const QEBQZObjectH &work_set) {
+        _InternalCreation(new (std::nothrow) Concrete(work_set));
     }
 };

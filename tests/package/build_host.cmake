@@ -16,6 +16,22 @@ function(expect_output program pattern)
 endfunction()
 
 run(${CMAKE_COMMAND} --install ${build_dir} --config ${config} --prefix ${work}/prefix)
+
+# An installed header may include only installed ones, whether or not an example uses it.
+file(GLOB_RECURSE export_header ${work}/prefix/*/export.h)
+cmake_path(GET export_header PARENT_PATH host_folder)
+cmake_path(GET host_folder PARENT_PATH include_root)
+file(GLOB_RECURSE headers ${include_root}/*.h)
+foreach(header IN LISTS headers)
+    file(STRINGS ${header} includes REGEX "^#include \"")
+    list(TRANSFORM includes REPLACE "^#include \"([^\"]+)\".*" "\\1")
+    foreach(included IN LISTS includes)
+        if(NOT EXISTS ${include_root}/${included})
+            message(SEND_ERROR "${header} includes ${included}, which is not installed")
+        endif()
+    endforeach()
+endforeach()
+
 run(${CMAKE_COMMAND} -S ${work}/host -B ${work}/build -G ${generator}
     -D CMAKE_CXX_COMPILER=${compiler} -D CMAKE_PREFIX_PATH=${work}/prefix)
 run(${CMAKE_COMMAND} --build ${work}/build)
