@@ -1,5 +1,6 @@
 #include "engine/evaluation/level_order.h"
 
+#include "engine/evaluation/node_graph.h"
 #include "engine/nodes/local_solving.h"
 
 #include <algorithm>
@@ -17,7 +18,13 @@ precedence lower_first(int first, int second) {
     return first == second ? precedence::undecided : first_if(first < second);
 }
 
+/// Links that cross at a smaller sine than this may miss each other, or meet far away, after a slight change.
+constexpr double least_firm_hold = 0.25;
+
 precedence compare_min_move(const level_entry &first, const level_entry &second) {
+    // However near the cause it is, such a node is no way to move little.
+    if (first.is_loosely_held != second.is_loosely_held)
+        return first_if(second.is_loosely_held);
     if ((first.priority == NO_DRAG_LEVEL) != (second.priority == NO_DRAG_LEVEL))
         return first_if(second.priority == NO_DRAG_LEVEL);
     if (first.link_pattern != second.link_pattern)
@@ -54,8 +61,11 @@ precedence compare_sort_values(const level_entry &first, const level_entry &seco
 level_entry::level_entry(g_node &waiting, solve_mode mode)
     : geometry(&waiting), is_distance(mode == GRX_MINIMUM_MOVE_SOLVE && waiting.drag_level != NO_DRAG_LEVEL),
       priority(waiting.drag_level) {
-    if (!is_distance)
+    // A drag starts from a solution, and has its own way of giving in.
+    const bool minds_hold = mode == GRX_MINIMUM_MOVE_SOLVE && !waiting.top_owner()->is_dragging();
+    if (!is_distance || minds_hold)
         waiting.refresh_measure();
+    is_loosely_held = minds_hold && waiting.measure < least_firm_hold;
     sort_value = is_distance ? waiting.drag_distance : waiting.measure;
 
     if (mode != GRX_MINIMUM_MOVE_SOLVE && mode != GRX_WEIGHTED_STANDARD_SOLVE)

@@ -31,23 +31,31 @@ double offset_gap(const d_node &dimension, bool with_sign) {
     return is_negated(dimension) ? -gap : gap;
 }
 
+measuring_lines lines_of(const d_node &directed) {
+    const d_node *replacement = directed.replaced_by;
+    if (!replacement)
+        return {};
+    return {replacement->end_node_1->shape.get(), replacement->end_node_2->shape.get()};
+}
+
 /// Negative when the ends lie against the recorded side.
 std::optional<double> signed_distance(const d_node &dimension, std::optional<double> required) {
     const solve_geometry &first = *dimension.first_end_node()->shape;
     const solve_geometry &second = *dimension.second_end_node()->shape;
     if (const measuring_direction direction = dimension.distance_direction(); direction.is_directed())
-        return distance_along_direction(first, second, *dimension.access, direction.unit());
+        return distance_along_direction(first, second, *dimension.access, direction.unit(),
+                                        lines_of(dimension));
     return measure_with_help(first, second, *dimension.access, dimension.chirality(), required);
 }
 
-bool involves_finite_geometry(const d_node &dimension) {
-    const auto is_finite = [](const g_node *geometry) {
-        return !geometry || geometry->is_auxiliary_node() || geometry->shape->is_finite();
+bool involves_measurable_geometry(const d_node &dimension) {
+    const auto is_measurable = [](const g_node *geometry) {
+        return !geometry || geometry->is_auxiliary_node() || geometry->shape->is_in_range();
     };
     const g_node *involved[] = {dimension.first_end_node(), dimension.second_end_node(),
                                 dimension.third_geometry(), dimension.pair_2_first(),
                                 dimension.pair_2_second()};
-    return std::ranges::all_of(involved, is_finite);
+    return std::ranges::all_of(involved, is_measurable);
 }
 
 bool symmetric_spoke_holds(const d_node &spoke) {
@@ -160,7 +168,7 @@ bool d_node::holds(check_stage stage) const {
 }
 
 bool d_node::check_satisfied(check_stage stage, check_level level) const {
-    if (always_satisfied() || (involves_finite_geometry(*this) && holds(stage)))
+    if (always_satisfied() || (involves_measurable_geometry(*this) && holds(stage)))
         return true;
     if (level == CHECK_AND_WARN)
         warning_stream() << "*** WARNING - Internal d_node not satisfied ***\n";

@@ -99,6 +99,18 @@ double midpoint_measure(const link_end &first, const link_end &second) {
                               move_through_midpoint(second, second_bisector));
 }
 
+/// Whether the links put a point on two curves that are tangent to each other. They never cross, and yet they
+/// are sure to meet.
+bool is_point_of_tangency(const link_end &first, const link_end &second) {
+    if (!first.owner_node()->is_point() || !has_type(first, GRX_COINCIDENT) ||
+        !has_type(second, GRX_COINCIDENT))
+        return false;
+    g_node &one = *first.far_node();
+    g_node &other = *second.far_node();
+    return (one.links.total() < other.links.total() ? one.find_tangent_link(other)
+                                                    : other.find_tangent_link(one)) != nullptr;
+}
+
 double two_link_measure(g_node &geometry, const link_end &first, const link_end &second) {
     const d_node &one = *first.dimension();
     const d_node &other = *second.dimension();
@@ -106,7 +118,7 @@ double two_link_measure(g_node &geometry, const link_end &first, const link_end 
         return always_placeable;
     if (is_midpoint_spoke(first) || is_midpoint_spoke(second))
         return midpoint_measure(first, second);
-    if (one.hub_of() || other.hub_of())
+    if (one.hub_of() || other.hub_of() || is_point_of_tangency(first, second))
         return always_placeable;
 
     const bool chooses_radius = geometry.local_code == LOCAL_GROUP

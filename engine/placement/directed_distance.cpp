@@ -15,7 +15,7 @@ namespace {
 using candidates = small_array<vector2, 2>;
 
 candidates extreme_points(const solve_geometry &shape, const dimension_value_access &access,
-                          vector2 direction) {
+                          vector2 direction, const solve_geometry *line) {
     if (shape.kind == GRX_POINT)
         return {shape.position()};
     if (!is_circular_kind(shape))
@@ -26,8 +26,8 @@ candidates extreme_points(const solve_geometry &shape, const dimension_value_acc
     curve_handle help(shape);
     if (!resolve_help_point(shape, access, help))
         return {ahead, behind};
-    const bool nearer_ahead =
-        (ahead - help.point()).length() < (behind - help.point()).length() - linear_resolution();
+    const vector2 meant = line ? project_point_on_line(shape.circle_centre(), *line) : help.point();
+    const bool nearer_ahead = (ahead - meant).length() < (behind - meant).length() - linear_resolution();
     return {nearer_ahead ? ahead : behind};
 }
 
@@ -35,13 +35,12 @@ double gap_along(const closest_pair &pair, vector2 direction) {
     return std::abs(dot(pair.on_second - pair.on_first, direction));
 }
 
-} // namespace
-
-std::optional<closest_pair> nearest_points_along(const solve_geometry &first, const solve_geometry &second,
-                                                 const dimension_value_access &access, vector2 direction) {
-    const candidates on_second = extreme_points(second, access, direction);
+std::optional<closest_pair> nearest_pair(const solve_geometry &first, const solve_geometry &second,
+                                         const dimension_value_access &access, vector2 direction,
+                                         const measuring_lines &lines) {
+    const candidates on_second = extreme_points(second, access, direction, lines[1]);
     std::optional<closest_pair> nearest;
-    for (vector2 from : extreme_points(first, access, direction))
+    for (vector2 from : extreme_points(first, access, direction, lines[0]))
         for (vector2 to : on_second)
             if (const closest_pair pair{from, to};
                 !nearest || gap_along(pair, direction) < gap_along(*nearest, direction))
@@ -49,9 +48,17 @@ std::optional<closest_pair> nearest_points_along(const solve_geometry &first, co
     return nearest;
 }
 
+} // namespace
+
+std::optional<closest_pair> nearest_points_along(const solve_geometry &first, const solve_geometry &second,
+                                                 const dimension_value_access &access, vector2 direction) {
+    return nearest_pair(first, second, access, direction, {});
+}
+
 std::optional<double> distance_along_direction(const solve_geometry &first, const solve_geometry &second,
-                                               const dimension_value_access &access, vector2 direction) {
-    const std::optional<closest_pair> nearest = nearest_points_along(first, second, access, direction);
+                                               const dimension_value_access &access, vector2 direction,
+                                               const measuring_lines &lines) {
+    const std::optional<closest_pair> nearest = nearest_pair(first, second, access, direction, lines);
     return nearest ? std::optional(gap_along(*nearest, direction)) : std::nullopt;
 }
 

@@ -6,6 +6,7 @@
 
 #include "engine/placement/closest_points.h"
 
+#include <array>
 #include <optional>
 
 namespace sketch_solver {
@@ -17,8 +18,12 @@ class dimension_value_access;
 std::optional<closest_pair> nearest_points_along(const solve_geometry &first, const solve_geometry &second,
                                                  const dimension_value_access &access, vector2 direction);
 
-/// Unsigned.
+/// The lines through the two ends between which a directed distance is being solved.
+using measuring_lines = std::array<const solve_geometry *, 2>;
+
+/// Unsigned. Help points follow only when a solve is over; until then `lines` tell which side they chose.
 std::optional<double> distance_along_direction(const solve_geometry &first, const solve_geometry &second,
-                                               const dimension_value_access &access, vector2 direction);
+                                               const dimension_value_access &access, vector2 direction,
+                                               const measuring_lines &lines = {});
 
 } // namespace sketch_solver
