@@ -4,7 +4,8 @@
 
 #include "curveops/geometry_distance.h"
 #include "model/QEBQZCartesianPoint.h"
-#include "model/QEBQZEllipseBd.h"
+#include "model/QEBQZCircleBd.h"
+#include "model/QEBQZLineBd.h"
 #include "solver/QEBQZConstraintFactory.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/element_queries.h"
@@ -17,8 +18,37 @@ using enum QEB2DCstType;
 
 namespace {
 
+/// A line that cuts a circle is at distance 0 from it, but a constraint with that value would make it a
+/// tangent. What the engine holds is the height of a cap: the smaller, or the one that the help is on.
+std::optional<double> cap_height(const QEBQZElementH &cutting, const QEBQZElementH &cut, double *line_param,
+                                 double *circle_param) {
+    if (!is_bounded_line(cutting) || !is_a(cut, QEBQZCircleBd_Type))
+        return std::nullopt;
+    const auto &line = as<QEBQZLineBd>(cutting);
+    const auto &circle = as<QEBQZCircleBd>(cut);
+    const QEBQZMathPoint &centre = circle.GetCenter();
+    const QEBQZMathVector normal = line.GetDirection().Normal();
+    const double offset = (line.GetOrigin() - centre) * normal;
+    if (std::abs(offset) >= circle.GetRadius())
+        return std::nullopt;
+
+    const double side =
+        std::copysign(1.0, circle_param ? (circle.PointAt(*circle_param) - centre) * normal : offset);
+    if (line_param)
+        *line_param = (centre - line.GetOrigin()) * line.GetDirection();
+    if (circle_param)
+        *circle_param = circle.GetDirection().AngleTo(side * normal);
+    return circle.GetRadius() - side * offset;
+}
+
 double distance_between(const QEBQZElementH &first, const QEBQZElementH &second, const double *direction,
                         double *param1, double *param2) {
+    if (!direction) {
+        if (const auto height = cap_height(first, second, param1, param2))
+            return *height;
+        if (const auto height = cap_height(second, first, param2, param1))
+            return *height;
+    }
     double distance = 0.0, found1 = 0.0, found2 = 0.0;
     if (!is_kind_of(first, QEBQZGeometry_Type) || !is_kind_of(second, QEBQZGeometry_Type) ||
         FAILED(EvalDistance(first, second, direction, param1, param2, distance, found1, found2)))

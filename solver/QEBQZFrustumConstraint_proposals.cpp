@@ -137,8 +137,8 @@ void set_help_point(const QEBQZConstraintH &constraint, const proposed_end &end)
     constraint->SetHelpPoint(element_of(end.element), point);
 }
 
-void create_proposed(dimension_type_code engine_type, double *value, proposed_end end1, proposed_end end2,
-                     void *third) {
+void CreateAutomaticConstraint(dimension_type_code engine_type, double *value, proposed_end end1,
+                               proposed_end end2, void *third) {
     if (class_type_of(engine_type)) {
         void *pair[] = {end1.element, end2.element};
         return QEBQZFrustumConstraint::deduced_class(engine_type, 2, nullptr, pair);
@@ -216,13 +216,13 @@ double QEBQZFrustumConstraint::autodim_weight(dimension_type_code type, double v
 void QEBQZFrustumConstraint::automatic_dimension(dimension_type_code type, double value, g_node *, g_node *,
                                                  void *first, void *second, const vector2 *help1,
                                                  const vector2 *help2, double param1, double param2) {
-    create_proposed(type, &value, {first, help1, param1}, {second, help2, param2}, nullptr);
+    CreateAutomaticConstraint(type, &value, {first, help1, param1}, {second, help2, param2}, nullptr);
 }
 
 void QEBQZFrustumConstraint::deduced_constraint(dimension_type_code type, g_node *, g_node *, g_node *,
                                                 void *first, void *second, void *third, const vector2 *help1,
                                                 const vector2 *help2, double param1, double param2) {
-    create_proposed(type, nullptr, {first, help1, param1}, {second, help2, param2}, third);
+    CreateAutomaticConstraint(type, nullptr, {first, help1, param1}, {second, help2, param2}, third);
 }
 
 void QEBQZFrustumConstraint::deduced_class(dimension_type_code engine_type, int count, g_node **,

@@ -1,0 +1,298 @@
+#include "tests/solver/host_sketch.h"
+
+#include <cmath>
+#include <limits>
+
+namespace sketch_solver::testing_host {
+namespace {
+
+/// A fixed base and an apex at two distances from its ends.
+class triangle : public host_sketch {
+protected:
+    triangle() {
+        relate(Reference, left);
+        relate(Reference, right);
+    }
+
+    QEBQZCartesianPointH left = point(0, 0), right = point(8, 0), apex = point(4, 2);
+    QEBQZConstraintH from_left = dimension(Distance, 5, left, apex);
+    QEBQZConstraintH from_right = dimension(Distance, 5, right, apex);
+};
+
+using moving = host_sketch;
+
+// ==== Diagnostics ====
+
+TEST_F(triangle, reads_over_defined_until_the_surplus_leaves) {
+    const auto surplus = dimension(Distance, 2, apex, horizontal());
+    EXPECT_EQ(solve(), S_FALSE);
+    EXPECT_EQ(surplus->GetDiagnostic(), OverDefined);
+    EXPECT_EQ(apex->GetDiagnostic(), OverDefined);
+    EXPECT_EQ(editor().NotOverDefinedWorkSet(), E_FAIL);
+    EXPECT_EQ(solve(), S_FALSE) << "an unchanged sketch is as bad as it was";
+
+    surplus->SetCstMode(Measured);
+    EXPECT_EQ(solve(), S_OK);
+    EXPECT_EQ(surplus->GetDiagnostic(), NotSolved);
+    EXPECT_NEAR(surplus->GetValue(), 3, 1e-9);
+    EXPECT_EQ(editor().NotOverDefinedWorkSet(), S_OK);
+}
+
+TEST_F(triangle, that_cannot_close_reads_not_consistent_also_after_the_relaxed_retry) {
+    const auto tail = point(4, 9);
+    dimension(Distance, 3, apex, tail);
+    const auto between_fixed = dimension(Distance, 1, left, right);
+    from_left->SetValue(1);
+
+    EXPECT_EQ(solve(), S_FALSE);
+    EXPECT_EQ(from_left->GetDiagnostic(), NotConsistent);
+    EXPECT_EQ(apex->GetDiagnostic(), NotConsistent);
+    EXPECT_EQ(between_fixed->GetDiagnostic(), NotChanged);
+    EXPECT_TRUE(is_at(apex, 4, 2));
+
+    EXPECT_EQ(change(from_left, 5), S_OK);
+    EXPECT_TRUE(is_at(apex, 4, 3));
+    EXPECT_EQ(tail->GetDiagnostic(), UnderDefined);
+}
+
+TEST_F(triangle, with_a_radius_that_the_model_refuses_is_taken_back) {
+    const auto ring = circle(20, 20, 3);
+    dimension(Radius, 2 * QEBQZTolerance::GetMaxRadius(), ring);
+    EXPECT_EQ(solve(), S_FALSE);
+    EXPECT_NEAR(ring->GetRadius(), 3, 1e-6);
+    EXPECT_TRUE(is_at(apex, 4, 2));
+}
+
+TEST_F(triangle, reports_an_end_that_cannot_reach_its_fixed_point) {
+    const auto base = line({0, 1}, {8, 1});
+    relate(Reference, base);
+    relate(RelimitBegin, base, left);
+    left->PutPoint({0, -1});
+    EXPECT_EQ(solve(), E_UNEXPECTED);
+}
+
+TEST_F(triangle, swaps_the_side_of_a_distance) {
+    from_right.Erase();
+    const auto height = dimension(Distance, 3, apex, horizontal());
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_EQ(editor().SwapChirality(height, {}), S_OK);
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_TRUE(is_at(apex, 4, -3));
+    EXPECT_EQ(editor().SwapChirality(QEBQZConstraintIterator::Find(left, Reference), {}), E_INVALIDARG);
+}
+
+// ==== What takes part ====
+
+TEST_F(triangle, solves_again_when_a_removed_point_comes_back) {
+    ASSERT_EQ(editor().Remove(apex), S_OK);
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_TRUE(is_at(apex, 4, 2));
+    EXPECT_EQ(from_left->GetNode(), nullptr);
+
+    ASSERT_EQ(editor().Add(apex), S_OK);
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_TRUE(is_at(apex, 4, 3));
+
+    ASSERT_EQ(editor().Remove(model), S_OK);
+    for (const QEBQZElementH &element : members_of(model))
+        EXPECT_EQ(element->GetNode(), nullptr);
+    ASSERT_EQ(editor().Add(model), S_OK);
+    EXPECT_EQ(solve(), S_OK);
+    expect_all_well_defined();
+}
+
+TEST_F(moving, an_end_point_out_of_the_solver_and_back_keeps_the_length) {
+    const auto end = point(3, 0);
+    const auto bar = side(point(0, 0), end);
+    dimension(Length, 5, bar);
+    editor().Remove(end);
+    solve();
+    editor().Add(end);
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_NEAR(bar->GetBegin().DistanceTo(bar->GetEnd()), 5, 1e-6);
+}
+
+TEST_F(moving, along_a_long_chain_does_not_recurse) {
+    const auto first = point(0, 0);
+    auto last = first;
+    for (int i = 1; i <= 30000; ++i) {
+        const auto next = point(i, 0);
+        dimension(Distance, 1, last, next);
+        last = next;
+    }
+    editor().Remove(model);
+    editor().Add(first);
+    EXPECT_TRUE(last->WantsNode());
+}
+
+TEST_F(triangle, has_one_solver_for_all_its_editors) {
+    std::optional<QEBQZEditor> second(model), copy(editor());
+    open_editor.reset();
+    second.reset();
+    EXPECT_EQ(model->GetEditor(), &*copy);
+    EXPECT_EQ(copy->Evaluate({}, 0, Standard), S_OK);
+
+    *copy = QEBQZEditor(QEBQZModelH());
+    EXPECT_EQ(model->GetEditor(), nullptr);
+    EXPECT_EQ(apex->GetNode(), nullptr);
+    EXPECT_EQ(change(from_left, std::sqrt(41.0)), S_OK) << "a new editor starts afresh";
+    EXPECT_NEAR(apex->GetPoint().GetX(), 5, 1e-6);
+}
+
+// ==== Moving and dragging ====
+
+TEST_F(moving, gives_each_geometry_its_own_motion_and_radius) {
+    const auto lone = circle(0, 0, 1), held = circle(10, 0, 2);
+    const auto centre = point(10, 0), fixed = point(50, 50);
+    relate(Concentricity, held, centre);
+    relate(Reference, fixed);
+    QEBQZMathTransformation motions[] = {QEBQZMathTransformation(QEBQZMathVector(1, 1)),
+                                         QEBQZMathTransformation(QEBQZMathVector(2, 2)),
+                                         QEBQZMathTransformation(QEBQZMathVector(3, 3))};
+    const double radii[] = {4, 0, 6};
+    ASSERT_EQ(editor().Transform({lone, fixed, held}, motions, radii, nullptr, Standard, 0), S_OK);
+    EXPECT_TRUE(is_near(lone->PointAt(QEBPIBY2), {1, 5}));
+    EXPECT_TRUE(is_at(fixed, 50, 50));
+    EXPECT_TRUE(is_at(centre, 13, 3));
+    EXPECT_NEAR(held->GetRadius(), 6, 1e-9);
+
+    const double doubling[6] = {2, 0, 0, 2, 0, 0};
+    motions[1].SetCoef(doubling);
+    EXPECT_EQ(editor().Transform({lone, held}, motions, nullptr, nullptr, Standard, 0), E_INVALIDARG);
+    EXPECT_TRUE(is_near(lone->GetCenter(), {1, 1}));
+}
+
+TEST_F(moving, a_group_without_outside_constraints_follows_the_whole_motion_with_its_help_points) {
+    const auto ring = circle(10, 0, 2);
+    const auto on_rim = point(12, 0);
+    double param = 0;
+    const QEBQZConstraintH contact =
+        QEBQZConstraintFactory::Create(model, ring, on_rim, {}, Coincidence, nullptr, &param);
+    ASSERT_EQ(editor().SetGroup({ring, on_rim, ring}, 1), S_OK);
+    for (const double angle : {0.3, 1.0, QEBPIBY2}) {
+        QEBQZMathTransformation turn(QEBQZMathO, angle);
+        ASSERT_EQ(editor().Transform(turn, Standard, nullptr), S_OK);
+    }
+    EXPECT_TRUE(is_at(on_rim, 0, 12));
+    double help[2];
+    ASSERT_EQ(contact->GetHelpPoint(ring, help), S_OK);
+    EXPECT_TRUE(is_near(QEBQZMathPoint(help), {0, 12}));
+
+    editor().ResetGroup();
+    EXPECT_EQ(drag_by(1, 1), S_FALSE);
+    EXPECT_EQ(editor().SetGroup({horizontal()}, 1), S_FALSE);
+}
+
+TEST_F(moving, one_circle_can_change_its_radius) {
+    const auto ring = circle(0, 5, 5);
+    relate(Tangency, ring, horizontal());
+    ASSERT_EQ(editor().SetGroup({ring}, 0), S_OK);
+    for (const double radius : {6.0, 8.0}) {
+        ASSERT_EQ(drag_by(3, radius - 5, &radius), S_OK);
+        EXPECT_TRUE(is_near(ring->GetCenter(), {3, radius}));
+        EXPECT_NEAR(ring->GetRadius(), radius, 1e-6);
+    }
+}
+
+// ==== Wrong use ====
+
+TEST_F(triangle, refuses_what_is_null_erased_foreign_or_meaningless) {
+    QEBQZModelH other = QEBQZOpenModel(1500, 1500, nullptr);
+    QEBQZCartesianPointH stranger;
+    stranger.Create(other);
+    const QEBQZConstraintH foreign = QEBQZConstraintFactory::Create(other, stranger, {}, {}, Reference);
+    from_right.Erase();
+
+    for (const QEBQZConstraintH &wrong : {QEBQZConstraintH(), from_right, foreign, QEBQZConstraintH(apex)}) {
+        EXPECT_EQ(change(wrong, 1), E_INVALIDARG);
+        EXPECT_EQ(editor().SwapChirality(wrong, {}), E_INVALIDARG);
+    }
+    for (const QEBQZElementH wrong : {QEBQZConstraintH(), from_right, foreign}) {
+        EXPECT_EQ(editor().Add(wrong), E_INVALIDARG);
+        EXPECT_EQ(editor().Remove(wrong), E_INVALIDARG);
+    }
+    EXPECT_EQ(editor().Add(model->GetAbsoluteAxis()), E_UNEXPECTED);
+    EXPECT_EQ(editor().AddToSet(left, apex), E_UNEXPECTED);
+    EXPECT_EQ(change(from_left, std::numeric_limits<double>::quiet_NaN()), E_INVALIDARG);
+    EXPECT_EQ(editor().Evaluate({stranger}, 0, Standard), E_INVALIDARG);
+    EXPECT_EQ(editor().Evaluate({}, 0, QEB2DSolvingMode(7)), E_INVALIDARG);
+    EXPECT_EQ(editor().SetGroup({stranger}, 0), E_INVALIDARG);
+    EXPECT_EQ(editor().Transform({apex}, nullptr, nullptr, nullptr, Standard, 0), E_INVALIDARG);
+    EXPECT_TRUE(is_at(apex, 4, 2));
+
+    EXPECT_EQ(editor().Evaluate({{}, horizontal()->GetSupport()}, 0, Standard), S_OK);
+    EXPECT_NEAR(apex->GetPoint().DistanceTo(left->GetPoint()), 5, 1e-6);
+    QEBQZCloseModel(other);
+}
+
+TEST_F(triangle, fails_every_operation_once_the_model_is_closed) {
+    editor().SetGroup({apex}, 0);
+    QEBQZCloseModel(model);
+    int count = 0;
+    for (const HRESULT status :
+         {solve(), change(from_left, 1), drag_by(1, 1), editor().SetGroup({apex}, 0), editor().Add(apex),
+          editor().NotOverDefinedWorkSet(), editor().GetConstraintBalance(count, count, count)})
+        EXPECT_TRUE(FAILED(status));
+    editor().Reset();
+    from_left->SetCstMode(Measured);
+    EXPECT_EQ(from_left->GetValue(), 0);
+}
+
+TEST_F(triangle, lets_a_dragged_point_be_erased) {
+    from_right.Erase();
+    editor().SetGroup({apex}, 0);
+    ASSERT_EQ(drag_by(0, 1), S_OK);
+    apex.Erase();
+    EXPECT_EQ(drag_by(0, 2), S_FALSE);
+}
+
+TEST_F(triangle, lets_the_closing_notice_solve_again_and_close_everything) {
+    watch(model);
+    int depth = 0;
+    on_notice = [&](const QEBQZElementH &) {
+        if (depth++ > 0)
+            return;
+        EXPECT_EQ(change(from_left, 6), S_OK);
+        open_editor.reset();
+        QEBQZCloseModel(model);
+    };
+    EXPECT_EQ(solve(), S_OK);
+    EXPECT_TRUE(model.IsNull());
+}
+
+/// A host that sets its callback while it holds the notices back is called from inside the engine.
+class interrupted : public triangle, public ::testing::WithParamInterface<int> {};
+
+TEST_P(interrupted, solve_survives_whatever_the_host_does) {
+    const std::function<void()> deeds[] = {
+        [&] { std::exchange(apex, {}).Erase(); },
+        [&] { std::exchange(from_left, {}).Erase(); },
+        [&] { from_left->SetCstMode(Measured), from_left->SetCstMode(Driving); },
+        [&] { EXPECT_EQ(solve(), E_UNEXPECTED); },
+        [&] { open_editor.reset(), std::exchange(apex, {}).Erase(); },
+        [&] { QEBQZCloseModel(model); },
+    };
+    const QEBQZModelH held = model;
+    editor();
+    held->SetClientSynchrone(0);
+    watch(apex);
+    bool done = false;
+    on_notice = [&](const QEBQZElementH &) {
+        if (!std::exchange(done, true))
+            deeds[GetParam()]();
+    };
+    solve();
+    held->SetClientSynchrone(1);
+    EXPECT_TRUE(done);
+
+    if (!model.IsNull()) {
+        EXPECT_EQ(solve(), S_OK);
+        for (const QEBQZElementH &constraint : members_of(model, QEBQZConstraint_Type))
+            EXPECT_EQ(constraint->GetDiagnostic(), WellDefined);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(deeds, interrupted, ::testing::Range(0, 6));
+
+} // namespace
+} // namespace sketch_solver::testing_host
