@@ -26,7 +26,8 @@ int distinguishable_steps() {
 } // namespace
 
 resolution_context::resolution_context(double linear, double angular, void *application_pointer)
-    : application(application_pointer), linear_resolution(linear), angular_resolution(angular) {
+    : application(application_pointer), linear_resolution(linear), angular_resolution(angular),
+      largest_length(linear / std::min(epsilon, angular)) {
     set_default_frustum_functions(callbacks, true);
 }
 

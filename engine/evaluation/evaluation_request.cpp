@@ -19,9 +19,10 @@ drag_type type_at(const drag_type *types, int index) { return types ? types[inde
 
 } // namespace
 
-bool listed_geometry::is_finite() const {
-    return motion().is_finite() && std::isfinite(value.value_or(0.0)) &&
-           std::isfinite(second_value.value_or(0.0));
+bool listed_geometry::is_usable() const {
+    const transform wanted = motion();
+    return wanted.is_finite() && is_in_range(wanted.translation) && is_in_range(value.value_or(0.0)) &&
+           is_in_range(second_value.value_or(0.0));
 }
 
 transform listed_geometry::motion() const { return matrix ? transform::from_matrix(matrix) : transform(); }

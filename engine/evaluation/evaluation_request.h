@@ -22,7 +22,8 @@ struct listed_geometry {
     drag_type type = GRX_DT_GENERAL;
 
     transform motion() const;
-    bool is_finite() const;
+    /// False when it asks for a place or a size that is out of range.
+    bool is_usable() const;
 };
 
 using listed_geometries = std::span<const listed_geometry>;

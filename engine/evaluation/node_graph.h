@@ -121,9 +121,12 @@ public:
     void take_geometry(g_node &geometry);
     /// True while the partition waits for repartitioning; kept by the instance.
     bool queued = false;
+    /// Holds several small components that have nothing to do with each other.
+    bool is_shared = false;
+    bool has_usable_input();
 
     // Evaluation. A chain that is aborted leaves the partition without a solution and every status unknown. A
-    // partition with a coordinate or value that is not finite is not solved, and its statuses say why.
+    // partition with a coordinate or value that is unusable is not solved, and its statuses say why.
 
     void evaluate(listed_geometries listed, solve_mode mode);
     /// Solves again, with the kept plan if there is one, and answers whether there was. `classify` asks for
@@ -316,9 +319,8 @@ private:
     void assign_statuses();
     verdict apply_results(report_basis basis);
     void derive_public_statuses();
-    bool has_finite_input();
     bool has_finite_solution();
-    bool refuse_non_finite_input();
+    bool refuse_unusable_input();
     void refuse_to_solve();
 
     // Changes (node_graph_changes.cpp)

@@ -142,9 +142,8 @@ drag_outcome node_graph::transform_and_evaluate_mode(listed_geometries listed, c
 }
 
 drag_outcome node_graph::dynamic_evaluate_core(listed_geometries listed, const drag_settings &settings) {
-    // A target that is no number is passed over: the drag goes on from where it is with the next call.
-    if (check_abort() || !std::ranges::all_of(listed, &listed_geometry::is_finite) ||
-        refuse_non_finite_input())
+    // A target out of range is passed over: the drag goes on from where it is with the next call.
+    if (check_abort() || !std::ranges::all_of(listed, &listed_geometry::is_usable) || refuse_unusable_input())
         return {};
 
     const bool continues = continues_drag(listed, settings);
@@ -240,7 +239,8 @@ bool node_graph::could_give_way() {
 /// beginning, from which its matrices count and to which an undo leads.
 bool node_graph::replan_relaxed(listed_geometries listed, const drag_settings &settings, report_basis basis) {
     swap_statuses(basis);
-    drag_history history(*this);
+    const drag_history history(*this);
+    state_ = STATE_EVALUATED; // so that the plan is dropped, although it may never have been finished
     if (!plan_drag(listed, settings, GRX_RELAXATION_SOLVE))
         return false;
     if (basis == REPORT_AGAINST_SAVED)

@@ -6,6 +6,8 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/r_node.h"
 
+#include <algorithm>
+
 namespace sketch_solver {
 
 // The chains
@@ -41,7 +43,7 @@ bool node_graph::re_evaluate(listed_geometries listed, bool classify, solve_mode
     saved_changes_ = changes_;
 
     const bool keeps_plan =
-        holds_evaluation_plan() && has_solution() && has_finite_input() && plan_premises_hold();
+        holds_evaluation_plan() && has_solution() && has_usable_input() && plan_premises_hold();
     report_basis basis = REPORT_AGAINST_OLDER;
     if (keeps_plan) {
         basis = prepare_repeated_evaluation(full);
@@ -112,7 +114,7 @@ bool node_graph::plan_premises_hold() {
 
 /// False when the partition cannot be solved at all; its statuses then say so.
 bool node_graph::prepare_fresh_evaluation() {
-    if (refuse_non_finite_input())
+    if (refuse_unusable_input())
         return false;
     kind_ = KIND_EVALUATE;
     set_evaluation_mode(MODE_FIRST);
@@ -179,7 +181,7 @@ void node_graph::measure_zero_tolerance() {
     if (!record.box.count_above_one())
         record.zero_tolerance = current_context().initial_zero_tolerance();
     else if (const double size = record.box.largest_side(); size > linear_resolution())
-        record.zero_tolerance = 5.0 * size * epsilon;
+        record.zero_tolerance = std::min(5.0 * size * epsilon, linear_resolution());
 }
 
 bool node_graph::make_plan(listed_geometries listed) {

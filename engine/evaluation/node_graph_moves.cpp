@@ -128,11 +128,11 @@ void node_graph::forget_moved_components() {
 // Move and evaluate
 
 m_and_e_result node_graph::move_and_evaluate_core(listed_geometries listed, solve_mode mode) {
-    if (!std::ranges::all_of(listed, &listed_geometry::is_finite)) {
+    if (!std::ranges::all_of(listed, &listed_geometry::is_usable)) {
         refuse_to_solve();
         return GRX_M_AND_E_FAILED;
     }
-    if (refuse_non_finite_input())
+    if (refuse_unusable_input())
         return GRX_M_AND_E_FAILED;
 
     solve_mode_ = mode;

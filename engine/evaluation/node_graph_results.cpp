@@ -1,12 +1,12 @@
 #include "engine/evaluation/node_graph.h"
 
 #include "engine/evaluation/evaluation_switches.h"
+#include "engine/evaluation/usable_input.h"
 #include "engine/graph/block_decomposition.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/r_node.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace sketch_solver {
 namespace {
@@ -16,12 +16,21 @@ bool is_retired(const connector &connection) {
     return connection.first_end->is_disabled() && (!partner || partner->is_disabled());
 }
 
-bool has_finite_value(const connector &connection) {
-    return std::isfinite(connection.access->value()) && connection.access->directed_data().vector.is_finite();
+/// A dimension that a proxy has taken over is measured on the proxy. That says nothing about the geometry
+/// itself unless it has been placed from there.
+void withdraw_if_proxy_was_not_followed(d_node &dimension) {
+    const auto stayed_behind = [](const g_node *own, g_node *acting) {
+        return acting->proxy_target() && acting != own && !own->is_held() && !status_is_resolved(own->status);
+    };
+    if (stayed_behind(dimension.end_node_1, dimension.first_end_node()) ||
+        stayed_behind(dimension.end_node_2, dimension.second_end_node()))
+        dimension.merge_d_status(D_NOT_SOLVED);
 }
 
-bool has_finite_shape(const g_node &geometry) {
-    return geometry.is_auxiliary_node() || geometry.shape->is_finite();
+bool has_turned_inside_out(const g_node &geometry) {
+    return geometry.is_circle_kind() && !geometry.is_temporary() && !geometry.is_held() &&
+           geometry.shape->circle_radius() < -linear_resolution() &&
+           !geometry.current_transform().offset_1_is_zero();
 }
 
 /// Directions that contradict each other do so as a whole cycle, so all of the cycle is to blame.
@@ -78,6 +87,14 @@ public:
         }
     }
 
+    void check(g_node &geometry) {
+        if (geometry.status == NOT_CONSISTENT_UNKNOWN || !has_turned_inside_out(geometry))
+            return;
+        all_acceptable = false;
+        take_back(geometry, {.cross_disabled = true});
+        set_solve_state(geometry, NOT_CONSISTENT_UNKNOWN);
+    }
+
 private:
     void take_back(g_node &start, not_changed_options options) {
         found_violation = true;
@@ -124,9 +141,18 @@ void node_graph::assign_statuses() {
     const bool grown =
         drawn.largest_side() > zero_tolerance() && solved.largest_side() > 2.0 * drawn.largest_side();
 
-    for_each_node(resolved_list, [grown](g_node &geometry) {
+    // So does a drawing far from the origin, and an iteration magnifies the rounding by its conditioning.
+    constexpr double far_in_sizes = 10.0;
+    const bool remote =
+        drawn.count_above_one() && drawn.centre().length() > far_in_sizes * drawn.largest_side();
+    bool iterated = false;
+    for_each_node(resolved_list, [&iterated](g_node &geometry) {
+        iterated |= geometry.group_query() == GROUP_SOLVED_CLUSTER;
+    });
+
+    for_each_node(resolved_list, [loosely = grown || remote || iterated](g_node &geometry) {
         if (status_is_resolved(geometry.status))
-            geometry.classify_definition(grown);
+            geometry.classify_definition(loosely);
     });
     // not handled yet: parameters, and curves that depend on other geometry
     g_node::refine_definedness_of(resolved_list);
@@ -148,6 +174,7 @@ node_graph::verdict node_graph::apply_results(report_basis basis) {
                     round.check(*dimension);
         for (r_node *radius : in_focus<r_node>(application_r_list))
             round.check(*radius);
+        for_each_geometry([&round](g_node &geometry) { round.check(geometry); });
 
         settled = !round.found_violation;
         if (!settled) {
@@ -197,19 +224,21 @@ void node_graph::derive_public_statuses() {
     });
     spread_over_definition(directions);
 
-    for (d_node *dimension : in_focus<d_node>(application_d_list))
+    for (d_node *dimension : in_focus<d_node>(application_d_list)) {
         dimension->merge_status_from_ends();
+        withdraw_if_proxy_was_not_followed(*dimension);
+    }
 }
 
-// Numbers that are none
+// Numbers that cannot be worked with
 
-bool node_graph::has_finite_input() {
+bool node_graph::has_usable_input() {
     const evaluation_mode_scope as_given(MODE_UNMOVED);
-    bool finite = true;
-    for_each_geometry([&finite](g_node &geometry) { finite = finite && has_finite_shape(geometry); });
-    for_each_application_connection(
-        [&finite](connector &each) { finite = finite && has_finite_value(each); });
-    return finite;
+    bool usable = true;
+    const auto test = [&usable](const auto &input) { usable = usable && is_usable(input); };
+    for_each_geometry(test);
+    for_each_application_connection(test);
+    return usable;
 }
 
 bool node_graph::has_finite_solution() {
@@ -220,14 +249,14 @@ bool node_graph::has_finite_solution() {
     return finite;
 }
 
-bool node_graph::refuse_non_finite_input() {
-    if (has_finite_input())
+bool node_graph::refuse_unusable_input() {
+    if (has_usable_input())
         return false;
     refuse_to_solve();
     return true;
 }
 
-/// Leaves all geometry where the application has it, and names what is not finite as the cause. Expects the
+/// Leaves all geometry where the application has it, and names what is unusable as the cause. Expects the
 /// statuses that the application knows.
 void node_graph::refuse_to_solve() {
     reset_state(RESET_FORCE);
@@ -237,12 +266,12 @@ void node_graph::refuse_to_solve() {
 
     for_each_geometry([](g_node &geometry) {
         geometry.reset_solution();
-        set_solve_state(geometry, has_finite_shape(geometry) ? NOT_CHANGED : NOT_CONSISTENT_UNKNOWN);
+        set_solve_state(geometry, is_usable(geometry) ? NOT_CHANGED : NOT_CONSISTENT_UNKNOWN);
         geometry.record_status(geometry.g_status());
     });
     for_each_application_connection([](connector &connection) {
         connection.connector::begin_evaluation();
-        connection.set_state(has_finite_value(connection) ? NOT_CHANGED : NOT_CONSISTENT_UNKNOWN);
+        connection.set_state(is_usable(connection) ? NOT_CHANGED : NOT_CONSISTENT_UNKNOWN);
         connection.public_status = connection.d_status();
     });
     pending_report_ = REPORT_AGAINST_OLDER;

@@ -4,6 +4,7 @@
 #include "engine/evaluation/component_collector.h"
 #include "engine/evaluation/evaluation_switches.h"
 #include "engine/evaluation/node_graph.h"
+#include "engine/evaluation/usable_input.h"
 #include "engine/graph/chirality_request.h"
 #include "engine/graph/d_node.h"
 #include "engine/interface/call_frame.h"
@@ -33,6 +34,13 @@ void dissolve(dimension_system_impl &instance, node_graph &source, node_graph &t
     instance.delete_partition(&source);
 }
 
+bool is_usable(const component_collector &component) {
+    const auto can_be_used = [](const auto *input) { return sketch_solver::is_usable(*input); };
+    return std::ranges::all_of(component.geometries(), can_be_used) &&
+           std::ranges::all_of(component.boundary_lines(), can_be_used) &&
+           std::ranges::all_of(component.connections(), can_be_used);
+}
+
 /// Deals the connected components of the main graph out to partitions. Meanwhile the `number` of a node is
 /// the group that it goes to, counted from 1; each group becomes one partition.
 class component_dealer {
@@ -46,6 +54,8 @@ public:
             newest_->list_geometries(present);
             group_ = 1;
             group_size_ = static_cast<int>(present.size());
+            if (group_size_ < switches.group_size_limit && !newest_->has_usable_input())
+                group_size_ = switches.group_size_limit;
         }
     }
 
@@ -90,11 +100,15 @@ private:
     }
 
     void assign_group(const component_collector &component) {
-        if (group_ == 0 || group_size_ + component.size() > switches.group_size_limit) {
+        // What cannot be solved must not keep others from being solved, so it takes up a whole group.
+        const int size = is_usable(component) ? component.size() : switches.group_size_limit + 1;
+        if (group_ == 0 || group_size_ + size > switches.group_size_limit) {
             ++group_;
             group_size_ = 0;
         }
-        group_size_ += component.size();
+        if (group_size_ > 0)
+            shared_groups_.push_back(group_);
+        group_size_ += size;
         fills_newest_ = fills_newest_ || (newest_ && group_ == 1);
         for (g_node *geometry : component.geometries())
             geometry->number = group_;
@@ -149,6 +163,8 @@ private:
         std::vector<node_graph *> partitions;
         for (int group = 1; group <= group_; ++group)
             partitions.push_back(group == 1 && newest_ ? newest_ : instance_.new_partition());
+        for (const int group : shared_groups_)
+            partitions[static_cast<std::size_t>(group - 1)]->is_shared = true;
         if (fills_newest_)
             reset_in_frame(*newest_);
 
@@ -178,6 +194,7 @@ private:
     bool fills_newest_ = false;
     int group_ = 0;
     int group_size_ = 0;
+    std::vector<int> shared_groups_;
     visit_mark mark_;
 };
 
@@ -249,6 +266,15 @@ node_graph *dimension_system_impl::merge_partitions(node_graph *first, node_grap
             dissolve(*this, *partition, *target);
     queue_partition(target);
     return target;
+}
+
+void dimension_system_impl::unite_with_copies(std::span<g_node *const> geometries) {
+    assert(pending_partitions.empty());
+    for (const g_node *geometry : geometries)
+        while (!geometry->split_copies.empty())
+            merge_partitions(geometry->top_owner(), geometry->split_copies.back()->top_owner());
+    for (node_graph *united : std::exchange(pending_partitions, {}))
+        united->queued = united->is_shared = false;
 }
 
 node_graph *dimension_system_impl::merge_all_partitions() {

@@ -1,10 +1,12 @@
 #pragma once
 
 #include "engine/evaluation/current.h"
+#include "engine/graph/vector2.h"
 #include "engine/interface/callback_table.h"
 #include "engine/interface/handle_table.h"
 #include "engine/interface/operation_codes.h"
 
+#include <cmath>
 #include <exception>
 #include <limits>
 
@@ -39,6 +41,8 @@ struct resolution_context {
     /// Lengths and angles that differ by less than these are the same.
     double linear_resolution;
     double angular_resolution;
+    /// Beyond this, rounding exceeds the linear resolution, so that no dimension can be shown to hold.
+    double largest_length;
     option_record options;
     /// The instance's own table, with the defaults filled in.
     frustum_functions callbacks;
@@ -52,6 +56,10 @@ inline resolution_context &current_context() { return *current_state.context; }
 inline const option_record &current_options() { return current_context().options; }
 inline double linear_resolution() { return current_context().linear_resolution; }
 inline double angular_resolution() { return current_context().angular_resolution; }
+
+/// False for a coordinate or size that is too large to be resolved, or no number at all.
+inline bool is_in_range(double length) { return std::abs(length) <= current_context().largest_length; }
+inline bool is_in_range(vector2 point) { return is_in_range(point.x) && is_in_range(point.y); }
 
 /// Whether a computed radius may be used: clearly positive, or about zero where the options allow that.
 inline bool at_least_resolution(double radius) {

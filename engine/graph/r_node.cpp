@@ -79,7 +79,8 @@ bool r_node::ends_cannot_move() const {
 
 bool r_node::check_satisfied(check_stage /*stage*/, check_level level) const {
     const std::optional<double> radius = current_value();
-    if (radius && geometry->shape->is_finite() && std::abs(std::abs(value()) - *radius) < linear_resolution())
+    if (radius && geometry->shape->is_in_range() &&
+        std::abs(std::abs(value()) - *radius) < linear_resolution())
         return true;
     if (level == CHECK_AND_WARN)
         warning_stream() << "*** WARNING - Internal r_node not satisfied ***\n";

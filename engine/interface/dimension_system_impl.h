@@ -122,6 +122,9 @@ public:
     /// are deleted.
     node_graph *merge_partitions(node_graph *first, node_graph *second, node_graph *third = nullptr,
                                  node_graph *fourth = nullptr);
+    /// A fixed line that is about to be moved must move, or stay, for all that hangs on it. So it gives up
+    /// its copies, until the next repartitioning of what they were part of.
+    void unite_with_copies(std::span<g_node *const> geometries);
     /// Into the main graph, which it answers.
     node_graph *merge_all_partitions();
 
@@ -147,6 +150,7 @@ private:
     void prepare_partitions(const partition_order &order, evaluation_operation operation);
     void finish_partitions(const partition_order &order);
     evaluation_type abandon(const partition_order &solved);
+    bool queue_spoilt_partitions(const partition_order &order);
     template <class Core>
     evaluation_type solve_partitions(const partition_order &order, evaluation_operation operation,
                                      bool any_listed, Core solve, int skipped = 0);

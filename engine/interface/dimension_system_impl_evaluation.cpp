@@ -124,14 +124,31 @@ evaluation_type dimension_system_impl::abandon(const partition_order &solved) {
     return GRX_EVAL_ABORTED;
 }
 
+/// Queues the partitions in which an unusable number stands beside unrelated geometry; answers whether there
+/// were any. Dealing them out again parts the two.
+bool dimension_system_impl::queue_spoilt_partitions(const partition_order &order) {
+    bool any_queued = false;
+    for_each_backwards(order, [&](node_graph &partition) {
+        if (partition.is_shared && !partition.has_usable_input()) {
+            queue_partition(&partition);
+            any_queued = true;
+        }
+    });
+    return any_queued;
+}
+
 /// `solve` answers whether it could use the partition's old plan, as the `skipped` ones are taken to have
-/// done.
+/// done. GRX_NOT_EVAL: the partitions have to be dealt out anew, and the operation to start over.
 template <class Core>
 evaluation_type dimension_system_impl::solve_partitions(const partition_order &order,
                                                         evaluation_operation operation, bool any_listed,
                                                         Core solve, int skipped) {
     const scoped_value weighting(end_weighting, end_weighting && !any_listed);
     prepare_partitions(order, operation);
+    if (queue_spoilt_partitions(order)) {
+        drop_evaluation_caches();
+        return GRX_NOT_EVAL;
+    }
 
     int incremental = skipped;
     for (auto next = order.begin(); next != order.end(); ++next) {
@@ -157,11 +174,13 @@ evaluation_type dimension_system_impl::evaluate(geometry_list listed, solve_mode
         return GRX_EVAL_ABORTED;
 
     const evaluation_request request(count_of(listed), listed.data());
-    return solve_partitions(list_partitions(), OPERATION_EVALUATE, !listed.empty(),
-                            [&](node_graph &partition) {
-                                partition.evaluate(request.slice(partition), mode);
-                                return false;
-                            });
+    const auto solve = [&](node_graph &partition) {
+        partition.evaluate(request.slice(partition), mode);
+        return false;
+    };
+    const evaluation_type type =
+        solve_partitions(list_partitions(), OPERATION_EVALUATE, !listed.empty(), solve);
+    return type == GRX_NOT_EVAL ? evaluate(listed, mode) : type;
 }
 
 evaluation_type dimension_system_impl::re_evaluate(geometry_list listed, bool incremental, solve_mode mode) {
@@ -182,7 +201,8 @@ evaluation_type dimension_system_impl::re_evaluate(geometry_list listed, bool in
     const auto solve = [&](node_graph &partition) {
         return partition.re_evaluate_entry(request.slice(partition), incremental, mode);
     };
-    return solve_partitions(order, OPERATION_RE_EVALUATE, any_listed, solve, skipped);
+    const evaluation_type type = solve_partitions(order, OPERATION_RE_EVALUATE, any_listed, solve, skipped);
+    return type == GRX_NOT_EVAL ? re_evaluate(listed, incremental, mode) : type;
 }
 
 evaluation_type dimension_system_impl::old_re_evaluate(geometry_list listed, bool incremental,
@@ -192,10 +212,12 @@ evaluation_type dimension_system_impl::old_re_evaluate(geometry_list listed, boo
         return GRX_EVAL_ABORTED;
 
     const evaluation_request request(count_of(listed), listed.data());
-    return solve_partitions(
-        list_partitions(), OPERATION_OLD_RE_EVALUATE, !listed.empty(), [&](node_graph &partition) {
-            return partition.re_evaluate(request.slice(partition), incremental, mode, false);
-        });
+    const auto solve = [&](node_graph &partition) {
+        return partition.re_evaluate(request.slice(partition), incremental, mode, false);
+    };
+    const evaluation_type type =
+        solve_partitions(list_partitions(), OPERATION_OLD_RE_EVALUATE, !listed.empty(), solve);
+    return type == GRX_NOT_EVAL ? old_re_evaluate(listed, incremental, mode) : type;
 }
 
 m_and_e_result dimension_system_impl::move_and_evaluate(geometry_list listed, const double *const *matrices,
@@ -205,6 +227,7 @@ m_and_e_result dimension_system_impl::move_and_evaluate(geometry_list listed, co
     if (!begin_evaluation())
         return GRX_M_AND_E_ABORTED;
 
+    unite_with_copies(listed);
     const move_request request(count_of(listed), listed.data(), matrices, values_1, values_2);
     m_and_e_result result = GRX_M_AND_E_SOLVED_EXACTLY;
     const auto solve = [&](node_graph &partition) {
@@ -213,6 +236,8 @@ m_and_e_result dimension_system_impl::move_and_evaluate(geometry_list listed, co
     };
     const evaluation_type type =
         solve_partitions(list_partitions(), OPERATION_EVALUATE, !listed.empty(), solve);
+    if (type == GRX_NOT_EVAL)
+        return move_and_evaluate(listed, matrices, values_1, values_2, mode);
     return type == GRX_EVAL_ABORTED ? GRX_M_AND_E_ABORTED : result;
 }
 
@@ -224,6 +249,7 @@ drag_report dimension_system_impl::drag(const drag_call &call) {
     if (!begin_evaluation())
         return {};
 
+    unite_with_copies(call.listed);
     const int count = count_of(call.listed);
     const dynamic_request request(count, call.listed.data(),
                                   call.form == drag_call::old_one_matrix ? nullptr : call.matrices,
@@ -248,6 +274,8 @@ drag_report dimension_system_impl::drag(const drag_call &call) {
     const evaluation_type type = solve_partitions(
         order, is_whole_motion ? OPERATION_DYNAMIC_EVALUATE : OPERATION_OLD_TRANSFORM, count > 0, solve);
     std::ranges::for_each(order, &node_graph::widen);
+    if (type == GRX_NOT_EVAL)
+        return drag(call);
     return {type, failed || type == GRX_EVAL_ABORTED ? GRX_DRAG_FAILED : GRX_DRAG_SUCCEEDED};
 }
 

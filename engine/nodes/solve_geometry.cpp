@@ -6,10 +6,17 @@
 #include "engine/interface/callback_dispatch.h"
 
 #include <cmath>
+#include <limits>
 
 namespace sketch_solver {
 
 namespace {
+
+/// No transform can turn a vector of no length, so it is as little use as one that is not finite.
+vector2 direction_of(vector2 given) {
+    constexpr double not_a_number = std::numeric_limits<double>::quiet_NaN();
+    return given == vector2{} ? vector2{not_a_number, not_a_number} : unit_vector(given);
+}
 
 template <class Callback>
 vector2 ask_vector(const Callback &callback, void *application_geometry) {
@@ -50,18 +57,25 @@ void solve_geometry::assign_from(const solve_geometry &other) {
     free_saved_transforms();
 }
 
-bool solve_geometry::is_finite() const {
+bool solve_geometry::is_within(double limit) const {
+    const auto fits = [limit](vector2 numbers) {
+        return std::abs(numbers.x) <= limit && std::abs(numbers.y) <= limit;
+    };
     switch (kind) {
     case GRX_CIRCLE:
     case GRX_CIRCLE_IN_SET:
-        return circle_centre().is_finite() && std::isfinite(circle_radius());
+        return fits(circle_centre()) && std::abs(circle_radius()) <= limit;
     case GRX_ELLIPSE:
-        return ellipse_centre().is_finite() && ellipse_direction().is_finite() &&
-               std::isfinite(ellipse_major_radius()) && std::isfinite(ellipse_minor_radius());
+        return fits(ellipse_centre()) && ellipse_direction().is_finite() &&
+               fits({ellipse_major_radius(), ellipse_minor_radius()});
     default:
-        return position().is_finite() && direction().is_finite();
+        return fits(position()) && direction().is_finite();
     }
 }
+
+bool solve_geometry::is_finite() const { return is_within(std::numeric_limits<double>::max()); }
+
+bool solve_geometry::is_in_range() const { return is_within(current_context().largest_length); }
 
 // ---- What the application answers ----
 
@@ -80,7 +94,7 @@ vector2 solve_geometry::application_line_point(bool current) const {
 vector2 solve_geometry::application_line_direction(bool current) const {
     if (detached)
         return {};
-    return mapped_direction(unit_vector(ask_vector(frustum::line_direction, application_geometry)), current);
+    return mapped_direction(direction_of(ask_vector(frustum::line_direction, application_geometry)), current);
 }
 
 vector2 solve_geometry::application_circle_centre(bool current) const {
@@ -102,7 +116,7 @@ vector2 solve_geometry::application_ellipse_centre(bool current) const {
 vector2 solve_geometry::application_ellipse_direction(bool current) const {
     if (detached)
         return {};
-    return mapped_direction(unit_vector(ask_vector(frustum::ellipse_direction, application_geometry)),
+    return mapped_direction(direction_of(ask_vector(frustum::ellipse_direction, application_geometry)),
                             current);
 }
 

@@ -114,7 +114,10 @@ public:
     /// application geometry.
     bool is_detached() const { return detached; }
     /// False when a current coordinate, direction or radius is NaN or infinite.
-    virtual bool is_finite() const;
+    bool is_finite() const;
+    /// False also when one is too large for the linear resolution.
+    bool is_in_range() const;
+    virtual bool is_within(double limit) const;
     /// The curve at the bottom of an offset; this shape for every other kind.
     virtual const solve_geometry &underlying_geometry() const { return *this; }
     /// The shape that a copy shows; this shape for every other class.
@@ -311,6 +314,8 @@ public:
     /// Takes back the motion of this stage. A shape that continues an earlier stage, and with `to_raw_values`
     /// any shape, goes back to its raw values unless the evaluation is a re-solve.
     void reset_current_transform(bool to_raw_values);
+    /// Whether the stage underneath is cancelled like that. The current transform is then mere rounding.
+    bool is_back_at_raw_values() const;
     void reset_selected_transform();
     /// The three transforms become the identity.
     void reset_main_transforms();

@@ -35,7 +35,7 @@ void solve_scalar::set_base(double measured) {
     base = free ? frustum::variable_start_value(application_geometry) : measured;
 }
 
-bool solve_scalar::is_finite() const { return std::isfinite(value()); }
+bool solve_scalar::is_within(double limit) const { return std::abs(value()) <= limit; }
 
 bool solve_scalar::radii_unchanged() const {
     return std::abs(delta(FIRST_TRANSFORM) - delta(THIRD_TRANSFORM)) < linear_resolution();

@@ -42,7 +42,7 @@ public:
     void exchange_deltas();
     void commit_deltas(bool keep);
 
-    bool is_finite() const override;
+    bool is_within(double limit) const override;
     bool radii_unchanged() const override;
     rigid_frame frame_record(transform_slot slot) const override;
 

@@ -14,7 +14,8 @@ namespace {
 using size_report = std::optional<double>;
 
 size_report size_if(bool changed, const solve_geometry &shape, double (solve_geometry::*size)(bool) const) {
-    return changed ? size_report((shape.*size)(true)) : std::nullopt;
+    // A size of zero may have been rounded to less.
+    return changed ? size_report(std::max((shape.*size)(true), 0.0)) : std::nullopt;
 }
 
 } // namespace

@@ -15,6 +15,16 @@ motion_matrix motion(vector2 shift, double angle, vector2 centre) {
     return {c, -s, offset.x, s, c, offset.y, 0.0, 0.0, 1.0};
 }
 
+namespace {
+
+/// Fixed geometry follows the application itself: a redrawing, a drag or move that names it, and an undo.
+void accept_place(geometry &g) {
+    if (g.fixed_at)
+        g.fixed_at = g;
+}
+
+} // namespace
+
 /// The callbacks.
 struct sketch::frustum {
     static sketch &caller() { return *static_cast<sketch *>(current_application_pointer()); }
@@ -39,6 +49,16 @@ struct sketch::frustum {
         return object;
     }
 
+    template <double figure::*Radius>
+    static void set_radius(const char *entry, double radius, void *g) {
+        geometry &resized = told<geometry>(entry, g, {radius});
+        // An undo gives back what the application had, whatever that was.
+        if (radius < 0.0 && !caller().is_undoing_)
+            caller().note_breach(std::string(entry) + " hands " + resized.name + " a negative radius");
+        resized.*Radius = radius;
+        resized.was_moved = true;
+    }
+
     static void position(vector2 *out, void *g) { *out = live<geometry>(g).position; }
     static void direction(vector2 *out, void *g) { *out = live<geometry>(g).direction; }
     static double radius(void *g) { return live<geometry>(g).radius; }
@@ -48,6 +68,7 @@ struct sketch::frustum {
         const auto turn = [m](vector2 v) {
             return vector2{m[0] * v.x + m[1] * v.y, m[3] * v.x + m[4] * v.y};
         };
+        moved.was_moved = true;
         moved.position = turn(moved.position) + vector2{m[2], m[5]};
         if (moved.kind == GRX_LINE || moved.kind == GRX_ELLIPSE)
             moved.direction = turn(moved.direction);
@@ -100,12 +121,12 @@ frustum_functions sketch::callbacks() {
     table.directed_distance = frustum::directed_distance;
 
     table.transform = frustum::transform;
-    table.set_radius = [](double r, void *g) { frustum::told<geometry>("set_radius", g, {r}).radius = r; };
+    table.set_radius = [](double r, void *g) { frustum::set_radius<&figure::radius>("set_radius", r, g); };
     table.set_major_radius = [](double r, void *g) {
-        frustum::told<geometry>("set_major_radius", g, {r}).radius = r;
+        frustum::set_radius<&figure::radius>("set_major_radius", r, g);
     };
     table.set_minor_radius = [](double r, void *g) {
-        frustum::told<geometry>("set_minor_radius", g, {r}).minor_radius = r;
+        frustum::set_radius<&figure::minor_radius>("set_minor_radius", r, g);
     };
     table.g_status = [](g_status_code from, g_status_code to, void *g) {
         frustum::told<geometry>("g_status", g, {double(from), double(to)}).told_status = to;
@@ -178,9 +199,10 @@ geometry &sketch::freeze(geometry &toggled) {
 
 void sketch::redraw(geometry &changed, const figure &drawn) {
     static_cast<figure &>(changed) = drawn;
-    if (changed.fixed_at)
-        changed.fixed_at = drawn;
+    accept_place(changed);
     engine_->changed_g(changed.handle, CHANGED_UNTIL_RE_EVALUATE);
+    // Whoever changes a geometry knows that its status is void, and is not told so.
+    changed.told_status = status(changed);
 }
 
 void sketch::set_value(dimension &changed, double value) {
@@ -204,13 +226,30 @@ evaluation_type sketch::drag(geometry &dragged, const motion_matrix &whole_motio
                              solve_mode mode, double radius) {
     const double *matrix = whole_motion.data();
     const int type_code = type;
-    return engine_->dynamic_evaluate(1, &dragged.handle, &matrix, &radius, &type_code, &last_drag_result_,
-                                     GRX_DRAG_POSSIBLE, mode);
+    const evaluation_type answer = engine_->dynamic_evaluate(1, &dragged.handle, &matrix, &radius, &type_code,
+                                                             &last_drag_result_, GRX_DRAG_POSSIBLE, mode);
+    accept_place(dragged);
+    return answer;
 }
 
 m_and_e_result sketch::move(geometry &moved, const motion_matrix &by, solve_mode mode) {
     const double *matrix = by.data();
-    return engine_->move_and_evaluate(1, &moved.handle, &matrix, nullptr, nullptr, mode);
+    const m_and_e_result answer =
+        engine_->move_and_evaluate(1, &moved.handle, &matrix, nullptr, nullptr, mode);
+    accept_place(moved);
+    return answer;
+}
+
+void sketch::undo(undo_mode mode) {
+    std::vector<geometry *> may_go_back;
+    for (geometry &g : geometries_)
+        if (g.was_moved)
+            may_go_back.push_back(&g);
+    is_undoing_ = true;
+    engine_->undo_evaluation(mode);
+    is_undoing_ = false;
+    for (geometry *g : may_go_back)
+        accept_place(*g);
 }
 
 d_status_code sketch::status(const dimension &d) const {
@@ -240,6 +279,25 @@ std::string sketch::breach_after_solve() const {
         return text.str();
     }
     return breach();
+}
+
+std::string sketch::untold_status() const {
+    const auto mismatch = [](const std::string &what, int answered, int told) {
+        return what + " is " + std::to_string(answered) + ", but was last told as " + std::to_string(told);
+    };
+    for (const geometry &g : geometries_) {
+        if (g.erased)
+            continue;
+        if (status(g) != g.told_status)
+            return mismatch("the status of " + g.name, status(g), g.told_status);
+        // "Not classified" is told as an empty mask.
+        if (const int mask = std::max(engine_->underdefined_status(g.handle), 0); mask != g.told_mask)
+            return mismatch("the under-defined mask of " + g.name, mask, g.told_mask);
+    }
+    for (const dimension &d : dimensions_)
+        if (!d.erased && status(d) != d.told_status)
+            return mismatch("the status of " + d.name, status(d), d.told_status);
+    return {};
 }
 
 void sketch::close() {

@@ -62,6 +62,7 @@ public:
                          double radius = 0.0);
     drag_result last_drag_result() const { return static_cast<drag_result>(last_drag_result_); }
     m_and_e_result move(geometry &moved, const motion_matrix &by, solve_mode mode = GRX_STANDARD_SOLVE);
+    void undo(undo_mode mode);
 
     // Watching
 
@@ -80,6 +81,8 @@ public:
     std::string breach() const;
     /// The same right after a solve, when a dimension that is reported solved must also hold.
     std::string breach_after_solve() const;
+    /// A status that the engine answers and its callbacks have not told, in words. Empty when there is none.
+    std::string untold_status() const;
 
     /// Destroys the engine instance, which must report every object that is left as erased.
     void close();
@@ -97,6 +100,7 @@ private:
     std::deque<dimension> dimensions_;
     std::string first_breach_;
     double tolerance_;
+    bool is_undoing_ = false;
     int last_drag_result_ = GRX_DRAG_FAILED;
     std::unique_ptr<dimension_system> engine_;
 };

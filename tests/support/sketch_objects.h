@@ -33,6 +33,8 @@ struct geometry : sketch_object, figure {
     g_node *handle = nullptr;
     /// Where it stood when it was fixed; empty while it is not.
     std::optional<figure> fixed_at;
+    /// By the engine, at any time.
+    bool was_moved = false;
     /// As the callbacks have told them.
     g_status_code told_status = G_UNKNOWN;
     int told_mask = 0;

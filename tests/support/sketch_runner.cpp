@@ -70,6 +70,23 @@ void throw_if_any(const std::string &breach) {
         throw sketch_error(breach);
 }
 
+/// What is frozen, has failed or hangs on a failure is left where it is drawn. But position, direction and
+/// radius may be solved apart: an impossible radius, or an over-defined direction or radius, leaves the
+/// others to be solved.
+void expect_failures_unmoved(sketch &drawing, const std::vector<figure> &drawn) {
+    const bool has_surplus = std::ranges::any_of(
+        drawing.dimensions(), [&](const dimension &d) { return drawing.status(d) == D_OVER_DEFINED; });
+    auto before = drawn.begin();
+    for (const geometry &g : drawing.geometries()) {
+        const g_status_code status = drawing.status(g);
+        const bool has_failed = status >= G_NOT_CONSISTENT && status <= G_NOT_CONSISTENT_UNKNOWN;
+        const bool must_stay = status == G_FROZEN || (status == G_NOT_CHANGED && !has_surplus) ||
+                               (has_failed && (g.kind == GRX_POINT || g.kind == GRX_LINE));
+        if (g != *before++ && g.is_finite() && must_stay)
+            throw sketch_error(g.name + " has moved, with the status " + std::to_string(status));
+    }
+}
+
 bool is_expectation(const statement &next) { return next.keyword.starts_with("expect"); }
 
 bool describes_dimension(const statement &next) {
@@ -119,6 +136,7 @@ sketch_runner::action sketch_runner::action_for(const std::string &keyword) {
     static const std::map<std::string, action> actions{
         {"resolution", &sketch_runner::set_resolution},
         {"option", &sketch_runner::set_option},
+        {"allow-refusals", &sketch_runner::allow_refusals},
         {"set", &sketch_runner::add_set},
         {"scalable_set", &sketch_runner::add_set},
         {"help", &sketch_runner::describe_dimension},
@@ -133,16 +151,19 @@ sketch_runner::action sketch_runner::action_for(const std::string &keyword) {
         {"evaluate", &sketch_runner::evaluate},
         {"re-evaluate", &sketch_runner::evaluate},
         {"drag", &sketch_runner::drag},
+        {"drag-shift", &sketch_runner::drag},
         {"drag-radius", &sketch_runner::drag_radius},
         {"move", &sketch_runner::move},
         {"undo", &sketch_runner::undo},
         {"check", &sketch_runner::check},
+        {"balance", &sketch_runner::count_balance},
         {"expect", &sketch_runner::expect_figure},
         {"expect-status", &sketch_runner::expect_status},
         {"expect-free", &sketch_runner::expect_free},
         {"expect-result", &sketch_runner::expect_result},
         {"expect-drag", &sketch_runner::expect_drag_result},
         {"expect-solved", &sketch_runner::expect_solved},
+        {"expect-held", &sketch_runner::expect_held},
         {"expect-balance", &sketch_runner::expect_balance},
         {"expect-call", &sketch_runner::expect_call},
         {"expect-calls", &sketch_runner::expect_call_count},
@@ -171,10 +192,12 @@ void sketch_runner::execute(statement &next) {
 
     const bool accepted = (this->*act)(next);
     next.expect_end();
-    if (accepted == next.expects_refusal)
+    if (accepted == next.expects_refusal && (accepted || !refusals_allowed_))
         throw sketch_error(next.keyword + (accepted ? " was not refused" : " was refused"));
-    if (drawing_)
+    if (drawing_) {
         throw_if_any(drawing_->breach());
+        throw_if_any(drawing_->untold_status());
+    }
 }
 
 // Building
@@ -197,6 +220,8 @@ bool sketch_runner::set_option(statement &next) {
     }
     throw sketch_error("unknown option " + name);
 }
+
+bool sketch_runner::allow_refusals(statement &) { return refusals_allowed_ = true; }
 
 bool sketch_runner::add_geometry(statement &next) {
     const std::string name = next.word();
@@ -309,12 +334,19 @@ bool sketch_runner::change_chirality(statement &next) {
 // Solving and asking
 
 bool sketch_runner::evaluate(statement &next) {
+    const bool classifies = next.keyword == "evaluate" || !next.take("unclassified");
     const solve_mode mode = take_mode(next);
     const std::vector<g_node *> listed = take_handles(next);
     const int count = static_cast<int>(listed.size());
     dimension_system &engine = drawing().engine();
-    return solved(next.keyword == "evaluate" ? engine.evaluate(count, listed.data(), mode)
-                                             : engine.re_evaluate(count, listed.data(), true, mode));
+    if (next.keyword != "evaluate")
+        return solved(engine.re_evaluate(count, listed.data(), classifies, mode));
+
+    const std::vector<figure> drawn(drawing().geometries().begin(), drawing().geometries().end());
+    if (!solved(engine.evaluate(count, listed.data(), mode)))
+        return false;
+    expect_failures_unmoved(drawing(), drawn);
+    return true;
 }
 
 bool sketch_runner::drag(statement &next) {
@@ -322,7 +354,8 @@ bool sketch_runner::drag(statement &next) {
     geometry &dragged = take_geometry(next);
     if (std::exchange(dragged_, &dragged) != &dragged)
         drag_centre_ = dragged.position;
-    const drag_type type = dragged.kind == GRX_POINT ? GRX_DT_TRANSLATION : GRX_DT_GENERAL;
+    const bool only_shifts = dragged.kind == GRX_POINT || next.keyword == "drag-shift";
+    const drag_type type = only_shifts ? GRX_DT_TRANSLATION : GRX_DT_GENERAL;
     const motion_matrix whole_motion = take_motion(next, drag_centre_);
     return solved(drawing().drag(dragged, whole_motion, type, mode));
 }
@@ -351,7 +384,7 @@ bool sketch_runner::undo(statement &next) {
         throw sketch_error("undo needs previous or initial");
     if (to_initial)
         dragged_ = nullptr;
-    drawing().engine().undo_evaluation(to_initial ? GRX_UNDO_TO_INITIAL : GRX_UNDO_TO_PREVIOUS);
+    drawing().undo(to_initial ? GRX_UNDO_TO_INITIAL : GRX_UNDO_TO_PREVIOUS);
     print_all();
     return true;
 }
@@ -363,6 +396,11 @@ bool sketch_runner::check(statement &next) {
         throw sketch_error("unknown dimension " + word);
     const std::vector<g_node *> ends = take_handles(next, 4);
     last_answer_ = drawing().engine().check_type(type->code, ends[0], ends[1], ends[2], ends[3]);
+    return true;
+}
+
+bool sketch_runner::count_balance(statement &) {
+    last_answer_ = drawing().engine().constraint_balance(nullptr, nullptr, nullptr);
     return true;
 }
 
@@ -436,6 +474,11 @@ bool sketch_runner::expect_solved(statement &) {
     for (const dimension &d : drawing().dimensions())
         if (!d.erased)
             expect_equal("the status of " + d.name, drawing().status(d), D_SOLVED);
+    return true;
+}
+
+bool sketch_runner::expect_held(statement &) {
+    throw_if_any(drawing().breach_after_solve());
     return true;
 }
 

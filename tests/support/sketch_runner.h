@@ -37,6 +37,7 @@ private:
     // Building
     bool set_resolution(statement &next);
     bool set_option(statement &next);
+    bool allow_refusals(statement &next);
     bool add_geometry(statement &next);
     bool add_set(statement &next);
     bool add_dimension(statement &next);
@@ -58,6 +59,7 @@ private:
     bool move(statement &next);
     bool undo(statement &next);
     bool check(statement &next);
+    bool count_balance(statement &next);
     bool solved(evaluation_type answer);
     void after_solve();
     void print_all();
@@ -69,6 +71,7 @@ private:
     bool expect_result(statement &next);
     bool expect_drag_result(statement &next);
     bool expect_solved(statement &next);
+    bool expect_held(statement &next);
     bool expect_balance(statement &next);
     bool expect_call(statement &next);
     bool expect_call_count(statement &next);
@@ -84,6 +87,7 @@ private:
     std::vector<statement> statements_;
     std::size_t position_ = 0;
     std::ostream *print_;
+    bool refusals_allowed_ = false;
 
     std::unique_ptr<sketch> drawing_;
     std::map<std::string, named_object> names_;

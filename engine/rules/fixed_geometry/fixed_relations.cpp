@@ -127,7 +127,7 @@ geometry_group one_of_each_identity_group(const geometry_group &group) {
 std::array<geometry_group, 2> fixed_groups(const node_list &geometries) {
     geometry_group staying, moved_as_one;
     for (g_node *geometry : geometries.members<g_node>()) {
-        if (!geometry->is_plainly_fixed() || geometry->is_set_node() || !geometry->shape->is_finite())
+        if (!geometry->is_plainly_fixed() || geometry->is_set_node() || !geometry->shape->is_in_range())
             continue;
         if (geometry->record_code() == DRAG_RECORD_NONE)
             staying.push_back(geometry);

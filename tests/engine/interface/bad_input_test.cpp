@@ -241,7 +241,8 @@ TEST_F(bad_input, signs_of_distances_and_radii_are_ignored) {
 }
 
 TEST_F(bad_input, geometry_of_size_zero) {
-    geometry &line = drawing.line({0, 1}, {0, 0}), &dot = drawing.circle({5, 5}, 0),
+    EXPECT_TRUE(drawing.line({0, 1}, {0, 0}).erased);
+    geometry &line = drawing.line({0, 1}, {1e-200, 0}), &dot = drawing.circle({5, 5}, 0),
              &twin = drawing.point(a.position);
     drawing.add(GRX_COINCIDENT, {&c, &line});
     drawing.add(GRX_TANGENT, {&dot, &line});

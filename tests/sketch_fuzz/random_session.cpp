@@ -1,0 +1,406 @@
+// Every session has an intended layout in mind, mostly on a small grid, where much is parallel, tangent,
+// symmetric or equal by chance. Dimensions that hold there make consistent and redundant sketches, others
+// contradictions. What is drawn is the layout itself, something near it, or something degenerate.
+
+#include "tests/sketch_fuzz/random_session.h"
+
+#include "tests/support/measures.h"
+#include "tests/support/random_construction.h"
+#include "tests/support/sketch_words.h"
+
+#include <charconv>
+#include <cmath>
+
+namespace sketch_solver::test {
+
+namespace {
+
+enum class start_kind { intended, near, far, collinear, coincident };
+
+constexpr std::array start_kinds{start_kind::intended, start_kind::intended,  start_kind::near,
+                                 start_kind::near,     start_kind::near,      start_kind::far,
+                                 start_kind::far,      start_kind::collinear, start_kind::coincident};
+constexpr std::array scales{1.0, 1.0, 1.0, 1.0, 10.0, 10.0, 1e-2, 1e3, 1e-5, 1e6};
+constexpr std::array odd_values{0.0, 0.0, 0.0, 1e-12, 5e-7, 2e-6, 1e-4, -1.0, 1e5, 1e9, 1e13, 1e300};
+constexpr std::array resolutions{"1e-4 1e5", "1e-8 1e3", "1e-3 1e2"};
+constexpr std::array<vector2, 6> grid_directions{{{1, 0}, {0, 1}, {-1, 0}, {0, -1}, {1, 1}, {1, -1}}};
+
+/// Options that matter to solving, each off and on.
+constexpr std::array options{"CACHE_FRUSTUM_OFF",       "CACHE_FRUSTUM_ON",        "ANALYSE_UNSOLVED_OFF",
+                             "ANALYSE_UNSOLVED_ON",     "ANALYSE_OVERDEFINED_OFF", "ANALYSE_OVERDEFINED_ON",
+                             "SOLVE_NON_ALGEBRAIC_OFF", "SOLVE_NON_ALGEBRAIC_ON",  "ALLOW_ZERO_RADIUS_OFF",
+                             "ALLOW_ZERO_RADIUS_ON",    "SOLVE_LIKE_433C",         "DO_NOT_SOLVE_LIKE_433C"};
+constexpr std::array status_versions{"STATUS_400", "STATUS_410"};
+
+/// With a space before it, and exact.
+std::string text_of(double number) {
+    char buffer[32];
+    return ' ' + std::string(buffer, std::to_chars(buffer, std::end(buffer), number).ptr);
+}
+
+std::string text_of(vector2 v) { return text_of(v.x) + text_of(v.y); }
+
+std::string text_of(const figure &shape) {
+    std::string text;
+    for (const double number : shape.numbers())
+        text += text_of(number);
+    return text;
+}
+
+/// Only keeps refusals rare; the engine is the judge.
+bool is_plausible(const dimension &d) {
+    const geometry_type_code first = d.ends.front()->kind, last = d.ends.back()->kind;
+    const auto all_are = [&d](auto... kinds) {
+        return std::ranges::all_of(d.ends,
+                                   [=](const geometry *end) { return ((end->kind == kinds) || ...); });
+    };
+    if (d.ends.size() > 1 && d.ends[0] == d.ends[1])
+        return false;
+    switch (d.type) {
+    case GRX_ANGLE:
+    case GRX_PARALLEL:
+    case GRX_PERPENDICULAR:
+        return all_are(GRX_LINE, GRX_ELLIPSE);
+    case GRX_CONCENTRIC:
+        return all_are(GRX_POINT, GRX_CIRCLE, GRX_ELLIPSE);
+    case GRX_COINCIDENT:
+        return first == GRX_POINT || last == GRX_POINT || first == last;
+    case GRX_IDENTICAL:
+        return first == last;
+    case GRX_TANGENT:
+        return all_are(GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE) && !all_are(GRX_LINE);
+    case GRX_RADIUS:
+    case GRX_EQUAL_RADIUS:
+        return all_are(GRX_CIRCLE);
+    case GRX_MAJOR_RADIUS:
+    case GRX_MINOR_RADIUS:
+        return all_are(GRX_ELLIPSE);
+    case GRX_SYMMETRIC:
+        return first == d.ends[1]->kind && last == GRX_LINE;
+    case GRX_MIDPOINT:
+        return first == d.ends[1]->kind && last == GRX_POINT && (first == GRX_POINT || first == GRX_LINE);
+    default:
+        return true;
+    }
+}
+
+class session_writer {
+public:
+    explicit session_writer(unsigned seed) : random(seed) {}
+
+    std::vector<std::string> write() {
+        write_settings();
+        const std::size_t geometry_count = 2 + random.below(random.one_in(20) ? 60 : 10);
+        for (std::size_t i = 0; i < geometry_count; ++i)
+            add_geometry();
+        for (std::size_t left = 1 + random.below(2 * geometry_count + 2); left > 0; --left)
+            add_dimension();
+
+        solve("evaluate");
+        for (std::size_t left = random.below(12); left > 0; --left)
+            (this->*random.pick(steps))();
+        solve("evaluate");
+        return std::move(lines);
+    }
+
+private:
+    void say(std::string line) { lines.push_back(std::move(line)); }
+    bool is_mischief() { return mischief_odds > 0 && random.one_in(mischief_odds); }
+    double odd_value() { return random.pick(odd_values); }
+    std::string any_geometry() { return ' ' + random.pick(geometries).name; }
+    std::string any_dimension() { return ' ' + random.pick(dimensions).name; }
+
+    /// Mostly the same, since a change of mode discards the plan.
+    std::string any_mode() {
+        return ' ' + std::string(random.one_in(6) ? random.pick(mode_words).word : mode);
+    }
+
+    void write_settings() {
+        if (random.one_in(8))
+            say(std::string("resolution ") + random.pick(resolutions));
+        say("allow-refusals");
+        if (random.one_in(3))
+            say("option GRX_OP_CACHE_FRUSTUM_OFF");
+        if (random.one_in(20))
+            say(std::string("option GRX_OP_") + random.pick(status_versions));
+        while (random.one_in(4))
+            set_option();
+
+        kinds = {GRX_POINT};
+        for (const geometry_type_code kind : {GRX_POINT, GRX_LINE, GRX_LINE, GRX_CIRCLE, GRX_CIRCLE})
+            if (random.one_in(2))
+                kinds.push_back(kind);
+        if (random.one_in(6))
+            kinds.push_back(GRX_ELLIPSE);
+
+        // A few types at a time meet each other far more often than all of them together.
+        types = {random.pick(dimension_words), dimension_words.front()};
+        for (const dimension_word &word : dimension_words)
+            if (random.one_in(2))
+                types.push_back(word);
+    }
+
+    // Drawing
+
+    double grid_step(std::size_t steps_to_choose_from) {
+        const double whole = static_cast<double>(random.below(steps_to_choose_from));
+        return on_grid ? whole : whole + random.between(0.0, 1.0);
+    }
+
+    vector2 any_place() { return origin + scale * vector2{grid_step(5), grid_step(5)}; }
+
+    figure any_figure(geometry_type_code kind) {
+        figure shape{kind, any_place()};
+        if (kind == GRX_LINE || kind == GRX_ELLIPSE)
+            shape.direction = on_grid ? random.pick(grid_directions) : random.within(1.0);
+        if (kind == GRX_CIRCLE || kind == GRX_ELLIPSE)
+            shape.radius = scale * (1.0 + grid_step(3));
+        if (kind == GRX_ELLIPSE)
+            shape.minor_radius = shape.radius / (1.0 + grid_step(3));
+        return shape;
+    }
+
+    figure drawn_for(figure shape) {
+        switch (start) {
+        case start_kind::intended:
+            break;
+        case start_kind::near:
+            shape.position = shape.position + random.within(0.2 * scale);
+            shape.direction = shape.direction + random.within(0.1);
+            shape.radius *= random.between(0.9, 1.1);
+            break;
+        case start_kind::far:
+            shape = any_figure(shape.kind);
+            break;
+        case start_kind::collinear:
+            shape.position.y = origin.y;
+            shape.direction = {1.0, 0.0};
+            break;
+        case start_kind::coincident:
+            shape.position = origin;
+            break;
+        }
+        if (is_mischief() && random.one_in(4))
+            *random.pick(std::array{&shape.position.x, &shape.radius, &shape.direction.x}) = odd_value();
+        return shape;
+    }
+
+    void add_geometry() {
+        geometry &added = geometries.emplace_back();
+        static_cast<figure &>(added) = any_figure(random.pick(kinds));
+        added.name = "g" + std::to_string(geometries.size());
+        const bool is_held = random.one_in(held_odds);
+        const figure drawn = is_held && !is_mischief() ? figure(added) : drawn_for(added);
+        const char *hold = random.one_in(4) ? " frozen" : " fixed";
+        say(std::string(word_for(geometry_words, added.kind)) + ' ' + added.name + text_of(drawn) +
+            (is_held ? hold : ""));
+    }
+
+    void direct_at_random(dimension &distance) {
+        if (const geometry &line = random.pick(geometries); line.kind == GRX_LINE) {
+            distance.direction_line = &line;
+            distance.direction_kind = random.one_in(2) ? GRX_PARALLEL_TO_LINE : GRX_PERPENDICULAR_TO_LINE;
+        } else {
+            distance.direction = any_figure(GRX_LINE).direction;
+            if (is_mischief())
+                distance.direction = odd_value() * distance.direction;
+            distance.direction_kind = GRX_FIXED_DIRECTION;
+        }
+    }
+
+    /// With the value that it has in the intended layout.
+    dimension any_dimension_of(const dimension_word &word) {
+        dimension made;
+        made.type = word.code;
+        for (int i = 0; i < word.geometry_count; ++i)
+            made.ends.push_back(&random.pick(geometries));
+        if (made.type == GRX_DISTANCE && has_directions && random.one_in(3))
+            direct_at_random(made);
+        if (const double value = made.has_value() ? measure(made) : 0.0; std::isfinite(value))
+            made.value = value;
+        return made;
+    }
+
+    dimension invent_dimension() {
+        constexpr int attempts_for_each_type = 40;
+        constexpr int types_tried = 10;
+        const bool must_hold = !is_mischief();
+        dimension made;
+        for (int round = 0; round < types_tried; ++round) {
+            const dimension_word &word = random.pick(types);
+            for (int attempt = 0; attempt < attempts_for_each_type; ++attempt) {
+                made = any_dimension_of(word);
+                const bool is_fit = is_plausible(made) || (!must_hold && random.one_in(50));
+                if (is_fit && (!must_hold || violation(made) < 1e-9 * std::min(scale, 1.0)))
+                    return made;
+            }
+        }
+        return made;
+    }
+
+    std::string value_for(const dimension &d, bool changed) {
+        const double value = d.type == GRX_ANGLE ? d.value / degree : d.value;
+        if (is_mischief())
+            return text_of(random.one_in(2) ? odd_value() : value * random.between(0.0, 4.0));
+        return text_of(changed ? value * random.between(0.8, 1.25) : value);
+    }
+
+    void add_dimension() {
+        const bool repeats = !dimensions.empty() && (is_mischief() || random.one_in(20));
+        dimension &added = dimensions.emplace_back(repeats ? random.pick(dimensions) : invent_dimension());
+        added.name = "d" + std::to_string(dimensions.size());
+
+        std::string line = added.name + ": " + std::string(word_for(dimension_words, added.type));
+        for (const geometry *end : added.ends)
+            line += ' ' + end->name;
+        say(added.has_value() ? line + value_for(added, false) : line);
+
+        if (added.direction_line)
+            say((added.direction_kind == GRX_PARALLEL_TO_LINE ? "along " : "across ") + added.name + ' ' +
+                added.direction_line->name);
+        else if (added.direction_kind == GRX_FIXED_DIRECTION)
+            say("along " + added.name + text_of(added.direction));
+        for (const geometry *end : added.ends)
+            if (added.ends.size() == 2 && end->kind != GRX_POINT && random.one_in(8))
+                say("help " + added.name + ' ' + end->name + text_of(any_place()));
+    }
+
+    // Working
+
+    void solve(const std::string &how) {
+        std::string line = how + any_mode();
+        while (random.one_in(4))
+            line += any_geometry();
+        say(line);
+    }
+
+    void solve_again() {
+        solve(random.pick(std::array{"evaluate", "re-evaluate", "re-evaluate", "re-evaluate unclassified"}));
+    }
+
+    void set_option() { say(std::string("option GRX_OP_") + random.pick(options)); }
+
+    void change_values() {
+        do {
+            if (const dimension &changed = random.pick(dimensions); changed.has_value())
+                say("value " + changed.name + (random.one_in(40) ? " nan" : value_for(changed, true)));
+            solve_again();
+        } while (!random.one_in(3));
+    }
+
+    void redraw() {
+        const geometry &changed = random.pick(geometries);
+        figure shape = drawn_for(random.one_in(2) ? figure(changed) : any_figure(changed.kind));
+        if (random.one_in(20))
+            shape.position.x = random.one_in(2) ? NAN : INFINITY;
+        say("redraw " + changed.name + text_of(shape));
+        was_redrawn = true;
+        solve_again();
+    }
+
+    void edit() {
+        do {
+            switch (random.below(6)) {
+            case 0:
+                add_geometry();
+                break;
+            case 1:
+                say("erase" + (random.one_in(3) ? any_geometry() : any_dimension()));
+                break;
+            case 2:
+                say(random.one_in(3) ? "freeze" + any_geometry() : "fix" + any_geometry());
+                break;
+            case 3:
+                say("erase" + any_dimension());
+                break;
+            default:
+                add_dimension();
+            }
+        } while (random.one_in(2));
+        if (!random.one_in(4))
+            solve_again();
+    }
+
+    std::string any_motion() {
+        const vector2 shift = random.within(is_mischief() ? odd_value() : scale);
+        return text_of(shift) + (random.one_in(3) ? text_of(random.between(-100.0, 100.0)) : "");
+    }
+
+    void drag() {
+        const geometry &dragged = random.pick(geometries);
+        const bool resizes = dragged.radius > 0.0 && random.one_in(3);
+        const std::string head = (resizes ? "drag-radius" : "drag") + any_mode() + ' ' + dragged.name;
+        do {
+            const double radius = is_mischief() ? odd_value() : scale * random.between(0.1, 4.0);
+            say(head + (resizes ? text_of(radius) : any_motion()));
+            if (random.one_in(8))
+                undo();
+        } while (!random.one_in(4));
+    }
+
+    void move() {
+        const std::string head = "move" + any_mode();
+        const std::string moved = any_geometry();
+        say(head + moved + any_motion());
+    }
+
+    void change_chirality() {
+        const dimension &changed = random.pick(dimensions);
+        std::string line = "chirality " + changed.name;
+        for (int given = 0; given < 2 && random.one_in(2); ++given)
+            line += is_mischief() ? any_geometry() : ' ' + random.pick(changed.ends)->name;
+        say(line);
+        if (!random.one_in(4))
+            solve_again();
+    }
+
+    void check() {
+        const dimension proposed = invent_dimension();
+        std::string line = "check " + std::string(word_for(dimension_words, proposed.type));
+        for (const geometry *end : proposed.ends)
+            line += ' ' + end->name;
+        say(line);
+    }
+
+    void count_balance() { say("balance"); }
+
+    void undo() {
+        say(random.one_in(2) ? "undo previous" : "undo initial");
+        // The statuses that come back know nothing of what the application has moved by itself.
+        if (!was_redrawn)
+            say("expect-held");
+    }
+
+    static constexpr std::array steps{&session_writer::change_values, &session_writer::change_values,
+                                      &session_writer::solve_again,   &session_writer::redraw,
+                                      &session_writer::edit,          &session_writer::edit,
+                                      &session_writer::drag,          &session_writer::drag,
+                                      &session_writer::move,          &session_writer::change_chirality,
+                                      &session_writer::check,         &session_writer::count_balance,
+                                      &session_writer::undo,          &session_writer::set_option};
+
+    dice random;
+    const bool on_grid = !random.one_in(4);
+    const bool has_directions = random.one_in(4);
+    const double scale = random.pick(scales);
+    const vector2 origin = random.one_in(8) ? random.within(1e4) : vector2{};
+    const start_kind start = random.pick(start_kinds);
+    const std::string_view mode = random.pick(mode_words).word;
+    const std::size_t held_odds = random.pick(std::array<std::size_t, 3>{3, 6, 100});
+    /// One choice in so many is made to hurt; none with 0.
+    const std::size_t mischief_odds = random.pick(std::array<std::size_t, 4>{0, 30, 10, 3});
+    std::vector<geometry_type_code> kinds;
+    std::vector<dimension_word> types;
+
+    /// As intended, the erased ones too: naming those must be harmless.
+    std::deque<geometry> geometries;
+    std::deque<dimension> dimensions;
+    bool was_redrawn = false;
+    std::vector<std::string> lines;
+};
+
+} // namespace
+
+std::vector<std::string> random_session(unsigned seed) { return session_writer(seed).write(); }
+
+} // namespace sketch_solver::test
