@@ -73,13 +73,9 @@ bool ask_all(numeric_cluster &cluster, Question question) {
 
 cluster_stepper::cluster_stepper(numeric_cluster &solved_cluster)
     : cluster(solved_cluster), residuals(cluster.work_size()), step(cluster.work_size()),
-      step_bounds(cluster.unknowns), linear_tolerance(epsilon * cluster.scale_with_origin),
-      angular_tolerance(linear_tolerance) {
-    if (linear_tolerance > std::min(linear_resolution(), angular_row_resolution())) {
-        linear_tolerance = linear_resolution();
-        angular_tolerance = angular_row_resolution();
-    }
-}
+      step_bounds(cluster.unknowns),
+      linear_tolerance(std::min(epsilon * cluster.scale_with_origin, linear_resolution())),
+      angular_tolerance(std::min(epsilon * cluster.scale_with_origin, angular_row_resolution())) {}
 
 double cluster_stepper::merit() {
     residuals.resize(cluster.work_size());
@@ -97,7 +93,7 @@ void cluster_stepper::fill_jacobian() {
 
 rank_result cluster_stepper::rank_test(std::vector<bool> *row_flags, rank_options options) {
     fill_jacobian();
-    return svd_rank(jacobian.to_dense_square(), row_flags, options);
+    return find_rank(jacobian, row_flags, options);
 }
 
 bool cluster_stepper::has_independent_rows() {
@@ -119,7 +115,7 @@ bool cluster_stepper::converged(accuracy wanted) const {
     return true;
 }
 
-bool cluster_stepper::find_newton_step() { return solver.solve(jacobian, residuals, step); }
+bool cluster_stepper::find_newton_step() { return solver.solve_linear_system(jacobian, residuals, step); }
 
 bool cluster_stepper::find_least_squares_step() {
     step.resize(cluster.work_size());
@@ -127,7 +123,7 @@ bool cluster_stepper::find_least_squares_step() {
 }
 
 bool cluster_stepper::find_damped_step(double damping) {
-    return solver.solve(jacobian, residuals, step, damping);
+    return solver.solve_linear_system(jacobian, residuals, step, damping);
 }
 
 double cluster_stepper::bound_step() {

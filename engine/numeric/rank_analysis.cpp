@@ -3,6 +3,7 @@
 #include "engine/evaluation/resolution_context.h"
 #include "engine/numeric/dense_matrix.h"
 #include "engine/numeric/singular_value_decomposition.h"
+#include "engine/numeric/sparse_elimination.h"
 
 #include <algorithm>
 #include <cmath>
@@ -105,6 +106,21 @@ rank_result svd_rank(const dense_matrix &matrix, std::vector<bool> *row_flags, r
                                   *row_flags);
     }
     return {rank, sorted[found.last_kept] / sorted[0], found.weak_shift};
+}
+
+rank_result find_rank(const sparse_matrix &matrix, std::vector<bool> *row_flags, rank_options options) {
+    constexpr int largest_decomposed = 200;
+    constexpr double least_remainder = 1e-7;
+    const int size = std::max(matrix.rows(), matrix.columns());
+    if (size <= largest_decomposed)
+        return svd_rank(matrix.to_dense_square(), row_flags, options);
+
+    std::vector<bool> independent;
+    const int rank = sparse_elimination().find_rank(matrix, least_remainder, independent);
+    independent.resize(static_cast<std::size_t>(size), false);
+    if (row_flags)
+        *row_flags = std::move(independent);
+    return {.rank = rank};
 }
 
 bool svd_least_squares(const dense_matrix &matrix, const dense_vector &residuals, dense_vector &step) {

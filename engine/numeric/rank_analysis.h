@@ -6,6 +6,7 @@ namespace sketch_solver {
 
 class dense_matrix;
 class dense_vector;
+class sparse_matrix;
 
 struct rank_options {
     /// Demand a much wider gap between the singular values before the smaller ones count as zero.
@@ -28,6 +29,10 @@ struct rank_result {
 /// row that takes part in a dependency. Asking for them makes the call about twice as dear.
 rank_result svd_rank(const dense_matrix &matrix, std::vector<bool> *row_flags = nullptr,
                      rank_options options = {});
+
+/// `svd_rank` while that is affordable. The rank of a large matrix is found by elimination, which knows no
+/// ratio and no weak gap.
+rank_result find_rank(const sparse_matrix &matrix, std::vector<bool> *row_flags, rank_options options);
 
 /// The least-squares solution of `matrix * step = -residuals` without the directions whose singular
 /// values lie below the gap. Answers false, and leaves `step` alone, if `step` is shorter than

@@ -14,10 +14,9 @@
 namespace sketch_solver {
 namespace {
 
-// Trial solves cost many decompositions. Beyond the first size a cluster is judged by counting, beyond the
-// second not at all.
-constexpr int most_unknowns_for_trials = 200;
-constexpr int most_unknowns_for_redundancy = 500;
+/// Each implied constraint costs a trial solve of the whole cluster. Beyond this product of dependent rows
+/// and unknowns they are not tried, and count as a surplus.
+constexpr double most_trial_work = 2e5;
 
 constexpr int most_iterations = 40;
 constexpr int most_halvings = 20;
@@ -104,11 +103,6 @@ bool redundancy_analysis::polish() {
 }
 
 redundancy_verdict redundancy_analysis::classify() {
-    if (cluster.unknowns > most_unknowns_for_trials)
-        return cluster.unknowns <= most_unknowns_for_redundancy && cluster.rows < cluster.unknowns
-                   ? redundancy_verdict::consistent
-                   : redundancy_verdict::refused;
-
     // When the logical constraints are independent where they hold, the rank of all rows there decides.
     const bool logic_holds = solve_logical_constraints();
     if (logic_holds) {
@@ -121,8 +115,11 @@ redundancy_verdict redundancy_analysis::classify() {
     renumber_rows(any_equation);
     if (is_autoconstraining(cluster))
         return redundancy_verdict::conflicting;
-    if (cluster.pass == cluster_pass::thorough)
-        return classify_thoroughly();
+    if (cluster.pass == cluster_pass::thorough) {
+        const double dependent_rows = cluster.rows - stepper.rank_test().rank;
+        return dependent_rows * cluster.unknowns <= most_trial_work ? classify_thoroughly()
+                                                                    : redundancy_verdict::conflicting;
+    }
     return logic_holds && stepper.rank_test().rank == cluster.rows
                ? redundancy_verdict::consistent_without_ratio
                : redundancy_verdict::conflicting;
@@ -310,7 +307,7 @@ bool redundancy_analysis::set_dependent_row_aside(trial_mode mode) {
 /// singular system counts as singular.
 redundancy_analysis::dependent_row redundancy_analysis::find_dependent_row(bool widen) const {
     std::vector<bool> flags;
-    const rank_result found = svd_rank(stepper.jacobian.to_dense_square(), &flags, {.widen = widen});
+    const rank_result found = find_rank(stepper.jacobian, &flags, {.widen = widen});
     const int deficiency = cluster.rows - found.rank - (widen ? found.extra : 0);
 
     // Two rows that depend only on each other say the same twice. That is the user's to resolve.

@@ -18,6 +18,10 @@ public:
     /// and also for a row that is negligible beside the others or not finite.
     bool run(const sparse_matrix &matrix, double least_remainder, const double *residuals = nullptr);
 
+    /// Like `run`, but goes on past each row that is lost, and answers how many are not: the rank, or 0 for a
+    /// matrix that is not finite. `independent` gets false for every row that takes part in a dependency.
+    int find_rank(const sparse_matrix &matrix, double least_remainder, std::vector<bool> &independent);
+
     // After a successful run on a square matrix
 
     /// False, with `solution` left alone, if the solution is not finite. Writes its first `count` entries.
@@ -33,6 +37,7 @@ private:
         double scale = 0.0; ///< the largest magnitude before the elimination
         double right_hand_side = 0.0;
         element pivot{none, 0.0}; ///< no longer among the row's elements
+        bool is_open = true;      ///< neither a pivot row nor lost
         // The rows without a pivot are chained by their lengths.
         int previous = none;
         int next = none;
@@ -46,13 +51,22 @@ private:
         long long last_met = 0;
     };
 
+    struct subtraction {
+        int row;
+        int pivot_row;
+        double multiplier;
+    };
+
     bool load(const sparse_matrix &matrix, const double *residuals);
+    bool has_negligible_row() const;
+    void discard(int row);
+    void trace_dependencies(std::vector<double> weights, std::vector<bool> &independent) const;
     void enqueue(int row);
     void dequeue(int row);
     int shortest_row();
     bool choose_pivot(int row, double least_remainder);
-    void eliminate_with(int pivot_row);
-    void update_row(int row, int pivot_row);
+    void eliminate_with(int pivot_row, std::vector<subtraction> *record = nullptr);
+    double update_row(int row, int pivot_row);
 
     packed_lists<element> rows;
     /// For each column the rows that hold it, or did when they got their pivots.
@@ -63,6 +77,9 @@ private:
     int least_length = 0; ///< no open row is shorter
     long long updates = 0;
     std::vector<int> pivot_order;
+    std::vector<subtraction> subtractions;
+    /// The largest magnitude in the matrix, and at least 1.
+    double largest_element = 1.0;
     std::vector<double> unknowns;
 };
 
