@@ -89,6 +89,9 @@ g_node *cluster_collect_functor::computed_target(link_end &end) {
 }
 
 bool cluster_collect_functor::enter_value_node(link_end &arrival) {
+    // A value that is planned already would be taken out of the plan again if this cluster were refused.
+    if (arrival.owner_node()->status == RESOLVED)
+        return false;
     free_nodes.push(arrival.owner_node());
     return true;
 }

@@ -87,6 +87,7 @@ public:
         return std::abs(sine) < rotation_tolerance(level) && is_unscaled(level);
     }
     bool is_finite() const;
+    bool operator==(const transform &) const = default;
 
 private:
     static double rotation_tolerance(precision level) {

@@ -37,6 +37,11 @@ bool is_fixed_application_geometry(const g_node &geometry) {
 
 } // namespace
 
+vector2 point_handle_place(const solve_geometry &dragged, drag_type type) {
+    const bool is_ahead = dragged.kind == GRX_LINE && type != GRX_DT_GENERAL;
+    return is_ahead ? dragged.position() + dragged.direction() : dragged.position();
+}
+
 drag_ties::drag_ties(g_node &dragged)
     : geometry(dragged), record(dragged.make_drag_record()), graph(*dragged.top_owner()) {}
 
@@ -57,8 +62,7 @@ g_node &drag_ties::make_line_handle() {
 }
 
 g_node &drag_ties::make_point_handle() {
-    const solve_geometry &shape = *geometry.shape;
-    const vector2 place = geometry.is_line() ? shape.position() + shape.direction() : shape.position();
+    const vector2 place = point_handle_place(*geometry.shape, record.type);
     record.position_handle = &make_handle(std::make_unique<solve_point>(place));
     return *record.position_handle;
 }

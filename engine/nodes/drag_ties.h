@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/graph/vector2.h"
 #include "engine/nodes/drag_record.h"
 
 #include <memory>
@@ -9,6 +10,9 @@ namespace sketch_solver {
 class d_node;
 class node_graph;
 class solve_geometry;
+
+/// The position of the geometry. For a line that is shifted or pivots, one unit along it from there.
+vector2 point_handle_place(const solve_geometry &dragged, drag_type type);
 
 /// Makes and finds the handles of one dragged geometry, and the connections that tie it to them. The
 /// partition owns all that is made here and erases it with its plan.
@@ -20,7 +24,7 @@ public:
     drag_record &record;
     node_graph &graph;
 
-    /// Makes the position handle: a point at the geometry's position, or for a line one unit along it.
+    /// Makes the position handle a point.
     g_node &make_point_handle();
     void tie_to_point_handle();
     /// For a line: a position handle that is a line itself, and holds place and direction.

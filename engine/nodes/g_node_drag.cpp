@@ -58,7 +58,7 @@ void place_position_handle(solve_geometry &handle, const solve_geometry &dragged
         make_identical(handle, dragged, SAME_SENSE);
     } else {
         const vector2 direction = dragged.line_direction();
-        vector2 shift = dragged.line_point() + direction - handle.point();
+        vector2 shift = point_handle_place(dragged, type) - handle.point();
         if (type == GRX_DT_TRANSLATION)
             shift -= dot(shift, direction) * direction;
         handle.translate_current(shift);
@@ -151,7 +151,9 @@ void g_node::set_dragged_radius(::sketch_solver::drag_type type, double value) {
 void g_node::prepare_direction_handle(drag_record_code code) {
     drag_ties ties(*this);
     ties.record.code = code;
-    if (ties.record.type == GRX_DT_TRANSLATION && is_kind(GRX_LINE, GRX_ELLIPSE) && !is_held())
+    // A second hold on the direction would be in the way, and the place would be given up before it.
+    if (ties.record.type == GRX_DT_TRANSLATION && is_kind(GRX_LINE, GRX_ELLIPSE) && !is_held() &&
+        !ties.direction_fixed_by_links())
         ties.tie_to_direction_handle(false);
 }
 

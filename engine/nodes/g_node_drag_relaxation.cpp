@@ -4,6 +4,7 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/r_node.h"
 #include "engine/nodes/drag_ties.h"
+#include "engine/nodes/refiling.h"
 
 namespace sketch_solver {
 namespace {
@@ -104,7 +105,7 @@ private:
 
     // Lines
 
-    /// The place gives way before the direction.
+    /// The place gives way before the direction. If the direction must go too, the place is tried alone.
     drag_relaxation relax_line(bool was_fixed) {
         if (was_fixed) {
             tie_to_line_handle();
@@ -113,6 +114,8 @@ private:
         }
         if (d_node *coincident = handle_link_of_type(GRX_COINCIDENT)) {
             erase(*coincident);
+            if (record.position_handle->is_point())
+                return retire_handle();
             record.position_handle->rigid_label = graph.new_rigid_label();
             refile(*record.position_handle);
             return DRAG_RELAXED;
@@ -121,7 +124,11 @@ private:
         if (!parallel)
             return DRAG_NOTHING_TO_RELAX;
         erase(*parallel);
-        return retire_handle();
+        retire_handle();
+        if (geometry.status == RESOLVED)
+            return DRAG_FULLY_RELAXED;
+        tie_to_point_handle();
+        return DRAG_RELAXED;
     }
 
     drag_relaxation relax_line_translation() {
@@ -167,7 +174,12 @@ private:
 
     // Common steps
 
-    void refile(g_node &node) { node.move_to_list(&waiting_); }
+    void refile(g_node &node) {
+        node.move_to_list(&waiting_);
+        // A group is placed through the member that stands for it, which may be another one.
+        if (!node.is_held())
+            refile_node(&node, waiting_);
+    }
 
     void erase(d_node &tie) {
         g_node &tied = *tie.first_end->node_or_set();

@@ -87,7 +87,7 @@ void g_node::refresh_identity_group(hand_over occasion) {
     const std::optional<application_place> earlier = earlier_places->exchange(occasion, present);
     if (earlier && is_basic_kind() && leads_to(motion, present, *earlier))
         restore_application_place(*shape, *earlier);
-    else
+    else if (!shape->is_back_at_raw_values())
         report_solved_geometry(*shape, false);
 }
 

@@ -170,6 +170,11 @@ void solve_geometry::reset_current_transform(bool to_raw_values) {
     selected() = cancels_second ? inverse_of(second_transform()) : transform();
 }
 
+bool solve_geometry::is_back_at_raw_values() const {
+    return composes_second_transform(current_evaluation_mode()) &&
+           selected_transform() == inverse_of(second_transform());
+}
+
 void solve_geometry::reset_selected_transform() { selected().set_identity(); }
 
 void solve_geometry::reset_main_transforms() { transforms.fill(transform()); }

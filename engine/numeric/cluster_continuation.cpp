@@ -78,9 +78,11 @@ private:
     std::vector<traveller> travellers_;
 };
 
-/// Expects the members where the application has them.
 iteration_result follow_in_short_steps(numeric_cluster &cluster, std::vector<vector2> bearings) {
     const referred_way way(cluster);
+    // A dragged member that has no freedom to follow would only mislead the iteration.
+    for (const member_record &record : cluster.members)
+        record.node->reset_current_transform(true);
     start_values reached;
     reached.save(cluster);
     double done = 0.0;
