@@ -87,6 +87,17 @@ void swap_status(g_node &geometry, node_status &other) {
     set_solve_state(geometry, std::exchange(other, geometry.status));
 }
 
+/// A direction is taken from positions, which round by their distance from the origin, over the size of the
+/// drawing. Stays far below the turn by which the trial stage nudges.
+double angular_noise() {
+    constexpr double magnification = 1000.0;
+    constexpr double most = 1e-7;
+    const bounding_box &drawn = current_mode_record().box;
+    if (!drawn.count_above_one() || drawn.largest_side() <= linear_resolution())
+        return 0.0;
+    return std::min(magnification * epsilon * drawn.centre().length() / drawn.largest_side(), most);
+}
+
 } // namespace
 
 // ---- Fix state ----
@@ -231,7 +242,7 @@ void g_node::classify_definition(bool loosely) {
     double linear = std::max(10.0 * zero_tolerance(), angular);
     if (loosely || std::ranges::min(mode_words) == LEVEL_APPROXIMATE) {
         linear = std::max(linear, linear_resolution());
-        angular = angular_resolution();
+        angular = std::max(angular_resolution(), angular_noise());
     }
     underdefined_word = static_cast<int>(change_mask(*shape, linear, angular));
     set_solve_state(*this, underdefined_word == 0 ? WELL_DEF : UNDER_DEF);

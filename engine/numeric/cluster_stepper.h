@@ -1,8 +1,8 @@
 #pragma once
 
 #include "engine/numeric/dense_matrix.h"
+#include "engine/numeric/linear_solvers.h"
 #include "engine/numeric/rank_analysis.h"
-#include "engine/numeric/sparse_solver.h"
 
 #include <vector>
 
@@ -90,7 +90,7 @@ public:
 private:
     void move_by(const dense_vector &increments);
 
-    sparse_solver solver;
+    linear_solver solver;
 };
 
 } // namespace sketch_solver

@@ -25,6 +25,7 @@ bool descend_to_solution(cluster_stepper &stepper) {
     start_values last_place;
     double damping = first_damping;
     double merit = stepper.merit();
+    bool has_overshot = false;
     for (int tries = 0; tries < most_tries && !check_abort(); ++tries) {
         if (stepper.converged(accuracy::resolution))
             return true;
@@ -39,7 +40,8 @@ bool descend_to_solution(cluster_stepper &stepper) {
         stepper.apply_step();
         const double reached = stepper.merit();
         if (reached < merit) {
-            if (reached > stagnation * merit)
+            // Until a step has been too long, the damping alone may be why they gain so little.
+            if (has_overshot && reached > stagnation * merit)
                 return false;
             merit = reached;
             damping = std::max(damping / damping_factor, least_damping);
@@ -47,6 +49,7 @@ bool descend_to_solution(cluster_stepper &stepper) {
             last_place.restore(cluster);
             stepper.merit();
             damping *= damping_factor;
+            has_overshot = true;
         }
     }
     return false;

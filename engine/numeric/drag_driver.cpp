@@ -118,7 +118,7 @@ void drag_driver::fill_bordered_system() {
 
 bool drag_driver::find_step() {
     fill_bordered_system();
-    return solver.solve(bordered, right_hand_side, solution) ||
+    return solver.solve_linear_system(bordered, right_hand_side, solution) ||
            svd_least_squares(bordered.to_dense_square(), right_hand_side, solution);
 }
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "engine/numeric/dense_matrix.h"
+#include "engine/numeric/linear_solvers.h"
 #include "engine/numeric/numeric_cluster.h"
-#include "engine/numeric/sparse_solver.h"
 #include "engine/numeric/start_values.h"
 
 namespace sketch_solver {
@@ -59,7 +59,7 @@ private:
     sparse_matrix start_columns;
     sparse_matrix overlap;
 
-    sparse_solver solver;
+    linear_solver solver;
     double damping;
 };
 

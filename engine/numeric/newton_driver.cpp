@@ -3,6 +3,8 @@
 #include "engine/evaluation/abort_check.h"
 #include "engine/numeric/cluster_stepper.h"
 
+#include <utility>
+
 namespace sketch_solver {
 namespace {
 
@@ -15,6 +17,9 @@ constexpr int most_least_squares_tries = 7;
 constexpr int early_iterations = 5;
 constexpr int early_halvings = 40;
 constexpr int late_halvings = 5;
+
+/// Near a solution, even a double one, a whole step leaves far less of the merit than this.
+constexpr double fast_contraction = 0.125;
 
 /// Enough to leave a singular place that active inequalities have led to.
 constexpr double strong_perturbation = 10.0;
@@ -132,12 +137,24 @@ newton_driver::verdict newton_driver::take_step() {
     if (stepper.any_changed()) {
         stepper.apply_step();
         merit = stepper.merit();
+    } else if (options.only_if_near) {
+        if (!take_whole_step())
+            return iteration_result::failed;
     } else if (!stepper.backtrack(merit, iteration < early_iterations ? early_halvings : late_halvings)) {
         return final_test();
     }
     if (stepper.after_step(true))
         merit = stepper.merit();
     return std::nullopt;
+}
+
+/// Answers whether the iteration is still closing in fast. A long slender cluster swings out on its first
+/// step and back on its second, which gains nothing; so that one only must not lose what the first has
+/// gained.
+bool newton_driver::take_whole_step() {
+    stepper.apply_step();
+    const double before = std::exchange(merit, stepper.merit());
+    return merit <= (iteration == 1 ? before / fast_contraction : before * fast_contraction);
 }
 
 iteration_result newton_driver::give_up_over_defined() {

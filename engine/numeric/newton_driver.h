@@ -14,6 +14,9 @@ struct newton_options {
     bool allow_partial = false;
     /// No other set of equations will be tried, so a singular system is worth least-squares steps.
     bool last_stage = true;
+    /// Gives up as soon as whole steps do not close in fast. Up to then the iteration is sure to be on its
+    /// way to the solution next to the start.
+    bool only_if_near = false;
 };
 
 /// The damped Newton iteration on one set of equations. Where these leave freedoms it takes the shortest
@@ -34,6 +37,7 @@ private:
     verdict settle_oscillation();
     verdict recover_from_singular_system();
     verdict take_step();
+    bool take_whole_step();
     iteration_result give_up_over_defined();
     iteration_result final_test();
 

@@ -1,9 +1,9 @@
 #include "engine/numeric/cluster_builder.h"
 #include "engine/numeric/cluster_stepper.h"
-#include "engine/numeric/damped_descent.h"
 #include "engine/numeric/drag_driver.h"
 #include "engine/numeric/newton_driver.h"
 #include "engine/numeric/numeric_cluster.h"
+#include "engine/numeric/solution_search.h"
 #include "engine/numeric/start_values.h"
 
 namespace sketch_solver {
@@ -15,23 +15,10 @@ struct stage_outcome {
     bool held_lone_curve = false;
 };
 
-/// Newton's method; where that fails for good, once more from wherever a cautious descent leads.
-iteration_result solve_equations(cluster_stepper &stepper, newton_options options) {
-    numeric_cluster &cluster = stepper.cluster;
-    start_values start;
-    start.save(cluster);
-    const iteration_result result = newton_driver(stepper, options).run();
-    if (result != iteration_result::failed || !options.last_stage || !cluster.inequalities.empty() ||
-        cluster.rows > cluster.unknowns)
-        return result;
-    start.restore(cluster);
-    return descend_to_solution(stepper) ? newton_driver(stepper, options).run() : result;
-}
-
 iteration_result run_driver(numeric_cluster &cluster, newton_options options) {
     cluster_stepper stepper(cluster);
     const iteration_result result =
-        cluster.drag ? drag_driver(stepper).run() : solve_equations(stepper, options);
+        cluster.drag ? drag_driver(stepper).run() : search_solution(stepper, options);
     if (has_converged(result))
         stepper.commit(result == iteration_result::converged ? accuracy::rounding : accuracy::resolution);
     else

@@ -14,6 +14,7 @@ public:
     /// Leaves `count` empty lists.
     void reset(int count) {
         places.assign(static_cast<std::size_t>(count), {});
+        block.reserve(2 * least_room * places.size() + growth_step);
         used = 0;
     }
 
@@ -48,12 +49,14 @@ private:
     };
 
     static constexpr int least_room = 8;
+    /// Small, because memory that is reserved costs nothing until it is touched.
+    static constexpr std::size_t growth_step = 128;
 
     std::size_t size_of(int list) const { return static_cast<std::size_t>(places[list].length); }
 
     void relocate(place &moved, int room) {
         if (block.size() < used + room)
-            block.resize(2 * (used + room) + least_room * places.size());
+            block.resize(used + room + growth_step);
         std::copy_n(block.data() + moved.start, moved.length, block.data() + used);
         moved.start = used;
         moved.room = room;

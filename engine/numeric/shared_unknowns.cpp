@@ -12,9 +12,12 @@
 #include "engine/placement/side_codes.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <span>
 #include <unordered_map>
+#include <utility>
+#include <vector>
 
 namespace sketch_solver {
 namespace {
@@ -81,20 +84,58 @@ class label_sharing {
 public:
     explicit label_sharing(numeric_cluster &shared_cluster) : cluster(shared_cluster), paths(cluster) {}
 
-    void share_from(const member_record &source, std::span<member_record> receivers) {
-        if (source.node->is_auxiliary_node())
+    /// Takes the records in order: each receives from those before it, and is then a source itself.
+    void add(member_record &record) {
+        if (record.node->is_auxiliary_node())
             return;
-        for (member_record &receiver : receivers) {
-            if (receiver.node->is_auxiliary_node() || !owns_any(receiver) || share_identity(source, receiver))
-                continue;
-            share_direction(source, receiver);
-            share_position(source, receiver);
-            for (const radius_role &role : radius_roles)
-                share_radius(source, receiver, role);
-        }
+        const std::array<shared_label, label_kinds> labels = labels_of(record);
+        std::vector<const member_record *> related;
+        for (std::size_t i = 0; i < labels.size(); ++i)
+            if (const auto found = owners[i].find(labels[i].label); found != owners[i].end())
+                related.insert(related.end(), found->second.begin(), found->second.end());
+        std::ranges::sort(related, {}, [](const member_record *source) {
+            return std::pair(source->is_member(), std::abs(source->own_code));
+        });
+        related.erase(std::unique(related.begin(), related.end()), related.end());
+
+        for (const member_record *source : related)
+            if (!owns_any(record) || share_from(*source, record))
+                return;
+        for (std::size_t i = 0; i < labels.size(); ++i)
+            if (labels[i].label != 0 && (i == 0 || record.owns(labels[i].component)))
+                owners[i][labels[i].label].push_back(&record);
     }
 
 private:
+    static constexpr std::size_t label_kinds = 5;
+
+    struct shared_label {
+        int label; ///< 0 for none
+        int component;
+    };
+
+    /// That of the whole geometry first.
+    static std::array<shared_label, label_kinds> labels_of(const member_record &record) {
+        const g_node &geometry = *record.node;
+        const geometry_type_code kind = geometry.kind();
+        return {{{std::max(geometry.rigid_label, 0), no_component},
+                 {std::abs(geometry.direction_label), rotation_component(kind)},
+                 {geometry.centre_label, COMPONENT_X},
+                 {geometry.radius_label, size_component(kind)},
+                 {geometry.extra_label, minor_radius_component(kind)}}};
+    }
+
+    /// Answers whether the receiver has become the same geometry as the source.
+    bool share_from(const member_record &source, member_record &receiver) {
+        if (share_identity(source, receiver))
+            return true;
+        share_direction(source, receiver);
+        share_position(source, receiver);
+        for (const radius_role &role : radius_roles)
+            share_radius(source, receiver, role);
+        return false;
+    }
+
     static bool owns_any(const member_record &record) {
         for (int component = 0; component < record.component_count; ++component)
             if (record.owns(component))
@@ -159,8 +200,11 @@ private:
     void share_radius(const member_record &source, member_record &receiver, const radius_role &role) {
         const int label = source.node->*role.label;
         if (source.node->kind() != role.kind || receiver.node->kind() != role.kind || label == 0 ||
-            receiver.node->*role.label != label || !receiver.owns(role.component) ||
-            !is_tied(source, receiver, role.aspect))
+            receiver.node->*role.label != label || !receiver.owns(role.component))
+            return;
+        // Fixed geometries of one size share the label, with no connection between them.
+        const bool is_known = source.columns[role.component] < 0;
+        if (!is_known && !is_tied(source, receiver, role.aspect))
             return;
         bring_to(source, receiver, role.make_equal);
         receiver.columns[role.component] = source.columns[role.component];
@@ -209,6 +253,9 @@ private:
 
     numeric_cluster &cluster;
     aspect_paths paths;
+    /// For each kind of label, the records so far that still own what it stands for. One that follows another
+    /// has nothing to give that the other has not.
+    std::array<std::unordered_map<int, std::vector<const member_record *>>, label_kinds> owners;
     /// Per position label, as it was before anything with that label moved.
     std::unordered_map<int, bool> agreeing_labels;
 };
@@ -237,14 +284,10 @@ void identify_duplicates(numeric_cluster &cluster) {
 // not handled yet: sharing the rotation of a set with what its members are parallel to
 void share_components(numeric_cluster &cluster) {
     label_sharing sharing(cluster);
-    const std::span<member_record> members(cluster.members);
-    const std::span<member_record> referred(cluster.referred);
-    for (std::size_t i = 0; i < referred.size(); ++i)
-        sharing.share_from(referred[i], referred.subspan(i + 1));
-    for (const member_record &record : referred)
-        sharing.share_from(record, members);
-    for (std::size_t i = 0; i < members.size(); ++i)
-        sharing.share_from(members[i], members.subspan(i + 1));
+    for (member_record &record : cluster.referred)
+        sharing.add(record);
+    for (member_record &record : cluster.members)
+        sharing.add(record);
 }
 
 void sync_aliases(numeric_cluster &cluster) {

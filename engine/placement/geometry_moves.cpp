@@ -144,7 +144,12 @@ nudge_amounts nudge_transform(double step, double factor, bool rotate, bool tran
 
 void nudge_geometry(solve_geometry &shape, double step, double factor) {
     const nudge_amounts nudge = nudge_transform(step, factor);
-    apply_current_transform(nudge.motion, shape);
+    // Turned about the origin, a small drawing far from it would be scattered beyond recognition.
+    transform motion = nudge.motion;
+    if (const bounding_box &drawn = current_mode_record().box; drawn.count_above_one())
+        motion =
+            transform::translation_by(drawn.centre()) * motion * transform::translation_by(-drawn.centre());
+    apply_current_transform(motion, shape);
     switch (shape.kind) {
     case GRX_CIRCLE:
         shape.set_circle_radius(shape.circle_radius() + nudge.radius);

@@ -3,6 +3,7 @@
 #include "engine/numeric/singular_value_decomposition.h"
 #include "tests/support/engine_test.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <random>
@@ -27,7 +28,7 @@ protected:
 
     /// A few elements in each row, as in a Jacobian. One large one in each, well off the diagonal, keeps
     /// the rows independent and forces the solver to exchange them.
-    dense_matrix sparse_matrix(int rows, int columns) {
+    dense_matrix mostly_zero_matrix(int rows, int columns) {
         dense_matrix matrix(rows, columns);
         for (int i = 0; i < rows; ++i) {
             for (int k = 0; k < 3; ++k)
@@ -40,6 +41,7 @@ protected:
     dense_vector random_vector(int length) { return {random_matrix(1, length).row(0), length}; }
 
     std::mt19937 random{7};
+    linear_solver solver;
 };
 
 double distance(const dense_vector &first, const dense_vector &second) {
@@ -53,25 +55,33 @@ dense_matrix diagonal_matrix(const dense_vector &values) {
     return matrix;
 }
 
+sparse_matrix sparse(const dense_matrix &dense) {
+    sparse_matrix matrix(dense.rows(), dense.columns());
+    for (int i = 0; i < dense.rows(); ++i)
+        for (int j = 0; j < dense.columns(); ++j)
+            if (dense(i, j) != 0.0)
+                matrix(i, j) = dense(i, j);
+    return matrix;
+}
+
 TEST_F(linear_algebra, one_solver_finds_the_least_norm_step_of_systems_of_changing_size) {
-    linear_solver solver;
     for (auto [rows, columns] :
          {std::pair{200, 200}, {1, 1}, {2, 2}, {3, 3}, {11, 11}, {1, 2}, {2, 5}, {60, 63}}) {
-        for (const dense_matrix &matrix : {random_matrix(rows, columns), sparse_matrix(rows, columns)}) {
+        for (const dense_matrix &matrix : {random_matrix(rows, columns), mostly_zero_matrix(rows, columns)}) {
             // A combination of the rows is the shortest of all steps that have its effect.
             const dense_vector expected = matrix.transposed().times_vector(random_vector(rows));
             dense_vector step(columns);
             ASSERT_TRUE(
-                solver.solve(rows, columns, matrix, matrix.times_vector(expected).scaled(-1.0), step));
+                solver.solve_linear_system(sparse(matrix), matrix.times_vector(expected).scaled(-1.0), step));
             EXPECT_LT(distance(step, expected), 1e-8) << rows << " x " << columns;
         }
     }
 }
 
-TEST_F(linear_algebra, only_the_leading_block_is_solved) {
-    const dense_matrix matrix{{1, 2, 99}, {3, 4, 99}, {99, 99, 99}};
+TEST_F(linear_algebra, the_vectors_may_be_longer_than_the_system) {
+    const dense_matrix matrix{{1, 2}, {3, 4}};
     dense_vector step{0, 0, 5};
-    ASSERT_TRUE(solve_linear_system(2, 2, matrix, {1, 1, 99}, step));
+    ASSERT_TRUE(solver.solve_linear_system(sparse(matrix), {1, 1, 99}, step));
     EXPECT_LT(distance(step, {1, -1, 5}), 1e-15);
 }
 
@@ -80,7 +90,7 @@ TEST_F(linear_algebra, the_pivot_is_chosen_by_the_scale_of_its_row) {
     const dense_matrix matrix{{2, 1e13, 1e13}, {1, 1, 0}, {1, 0, 1}};
     const dense_vector expected{0.3, 0.7, -0.1};
     dense_vector step(3);
-    ASSERT_TRUE(solve_linear_system(3, 3, matrix, matrix.times_vector(expected).scaled(-1.0), step));
+    ASSERT_TRUE(solver.solve_linear_system(sparse(matrix), matrix.times_vector(expected).scaled(-1.0), step));
     EXPECT_LT(distance(step, expected), 1e-12);
 }
 
@@ -98,8 +108,42 @@ TEST_F(linear_algebra, singular_systems_fail_and_leave_the_step_alone) {
     };
     for (const dense_matrix &matrix : singular) {
         dense_vector step{7, 7, 7};
-        EXPECT_FALSE(solve_linear_system(matrix.rows(), matrix.columns(), matrix, {1, 1, 1}, step));
+        EXPECT_FALSE(solver.solve_linear_system(sparse(matrix), {1, 1, 1}, step));
         EXPECT_EQ(distance(step, {7, 7, 7}), 0.0);
+    }
+}
+
+TEST_F(linear_algebra, a_damped_step_balances_what_it_leaves_against_its_length) {
+    constexpr double damping = 0.3;
+    const dense_matrix singular = random_matrix(12, 5).product(random_matrix(5, 12));
+    for (const dense_matrix &matrix : {mostly_zero_matrix(30, 30), mostly_zero_matrix(20, 31), singular}) {
+        const dense_vector residuals = random_vector(matrix.rows());
+        dense_vector step(matrix.columns());
+        ASSERT_TRUE(solver.solve_linear_system(sparse(matrix), residuals, step, damping));
+        const dense_vector pull = matrix.transposed().times_vector(matrix.times_vector(step).plus(residuals));
+        EXPECT_LT(distance(pull, step.scaled(-damping * damping)), 1e-10);
+    }
+}
+
+TEST_F(linear_algebra, a_row_that_is_made_of_others_is_never_taken_for_independent) {
+    for (int trial = 0; trial < 50; ++trial) {
+        dense_matrix matrix = mostly_zero_matrix(40, 40 + trial % 4);
+        EXPECT_TRUE(solver.has_independent_rows(sparse(matrix)));
+        dense_vector weights = random_vector(40);
+        const int replaced = random_index(40);
+        weights[replaced] = 0.0;
+        std::ranges::copy(matrix.transposed().times_vector(weights), matrix.row(replaced));
+        EXPECT_FALSE(solver.has_independent_rows(sparse(matrix)));
+    }
+}
+
+TEST_F(linear_algebra, exchanging_two_rows_changes_the_sign_of_the_determinant) {
+    const dense_matrix factor = mostly_zero_matrix(15, 15);
+    dense_matrix matrix = factor.product(factor.transposed());
+    for (int exchanges = 0; exchanges < 14; ++exchanges) {
+        EXPECT_EQ(solver.has_negative_determinant(sparse(matrix)), exchanges % 2 == 1);
+        const int other = exchanges + 1 + random_index(14 - exchanges);
+        std::swap_ranges(matrix.row(exchanges), matrix.row(exchanges) + 15, matrix.row(other));
     }
 }
 
@@ -112,7 +156,7 @@ TEST_F(linear_algebra, singular_vectors_are_orthonormal_and_give_the_matrix_back
         random_matrix(4, 7),
         random_matrix(1, 5),
         random_matrix(12, 5).product(random_matrix(5, 12)),
-        sparse_matrix(40, 40),
+        mostly_zero_matrix(40, 40),
     };
     for (const dense_matrix &matrix : matrices) {
         dense_vector values;
