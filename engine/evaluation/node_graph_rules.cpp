@@ -10,6 +10,7 @@
 #include "engine/placement/geometry_tests.h"
 #include "engine/rules/connections/connection_rules.h"
 #include "engine/rules/fixed_geometry/fixed_geometry_rules.h"
+#include "engine/rules/symmetry/symmetry_rules.h"
 
 namespace sketch_solver {
 namespace {
@@ -86,6 +87,8 @@ void retire_satisfied_fixed_links(const node_list &dimensions) {
 bool has_held_geometry() {
     return current_solving_context().fixed_count > 0 || current_solving_context().frozen_count > 0;
 }
+
+bool has_symmetries() { return current_solving_context().symmetric_count > 0; }
 
 void clear_rigid_labels(const node_list &geometries) {
     for_each_node(geometries, [](g_node &geometry) { geometry.rigid_label = 0; });
@@ -183,16 +186,17 @@ private:
             if (add_implied_parallels())
                 return true;
         }
+        if (has_symmetries() && rule_symmetry_axis_degenerate(graph_))
+            return true;
         // not handled yet: the rules on identities, patterns and midpoints that see the moved geometry
         record_sides_as_drawn();
-        // not handled yet: the rules on implied connections, symmetries, tangencies, equal distances and
-        // splines
-        return false;
+        // not handled yet: the rules on implied connections, tangencies, equal distances and splines
+        return has_symmetries() && rule_derived_images(graph_);
     }
 
     void label_and_relate() {
         graph_.label_count_ = label_rigid_groups(geometries_);
-        // not handled yet: NORMAL dimensions, connections of a geometry with itself, degenerate symmetries
+        // not handled yet: NORMAL dimensions, connections of a geometry with itself
         if (is_first_cycle_) {
             relate_fixed_incidences(geometries_, fixed_incidences_);
             relate_fixed_directions_and_centres(geometries_, fixed_relations_);
@@ -226,7 +230,11 @@ private:
     }
 
     void prune() {
-        // not handled yet: the pruning passes, dependences, parameter links and connections inside sets
+        if (has_symmetries()) {
+            prune_mirrored_relations(graph_);
+            prune_repeated_symmetries(graph_);
+        }
+        // not handled yet: the other pruning passes, dependences, parameter links and connections inside sets
         retire_satisfied_fixed_links(graph_.application_d_list);
         retire_satisfied_fixed_links(graph_.internal_d_list);
         classify_fixed_connections(graph_.internal_d_list, nullptr);

@@ -22,14 +22,6 @@ link_end *find_shared_distance(g_node &geometry, Predicate accepts) {
     return nullptr;
 }
 
-/// Makes one value node of two, and answers it. The larger stays, so that many merges cost little.
-value_node *merge(value_node *one, value_node *other) {
-    if (other->value_links.total() > one->value_links.total())
-        std::swap(one, other);
-    one->absorb(other);
-    return one;
-}
-
 } // namespace
 
 // ---- Shared distances ----
@@ -111,6 +103,14 @@ d_node *make_shared_distance(g_node &first, g_node &second, value_node &shared,
     return distance;
 }
 
+value_node &merge_value_nodes(value_node &one, value_node &other) {
+    // The larger stays, so that many merges cost little.
+    const bool other_stays = other.value_links.total() > one.value_links.total();
+    value_node &staying = other_stays ? other : one;
+    staying.absorb(other_stays ? &one : &other);
+    return staying;
+}
+
 bool value_node_has_local_neighbour(const value_node &shared, const g_node *excluded) {
     for (const link_end *link : shared.value_links.all()) {
         g_node *neighbour = link->dimension()->second_end_node();
@@ -141,7 +141,7 @@ void equal_distance_d_node::prepare_links(node_graph &graph) {
     sketch_solver::value_node *of_second_pair = pair_2_first_->find_shared_value_node(*pair_2_second_);
 
     if (of_first_pair && of_second_pair) {
-        shared_ = merge(of_first_pair, of_second_pair);
+        shared_ = &merge_value_nodes(*of_first_pair, *of_second_pair);
     } else if (of_first_pair || of_second_pair) {
         shared_ = of_first_pair ? of_first_pair : of_second_pair;
     } else {

@@ -80,6 +80,9 @@ private:
 d_node *make_shared_distance(g_node &first, g_node &second, value_node &shared,
                              node_list &internal_connections);
 
+/// Makes one value node of two, which may be the same, and answers it. The other is erased.
+value_node &merge_value_nodes(value_node &one, value_node &other);
+
 /// Replaces each EQUAL_DISTANCE that takes part in the evaluation by shared distances.
 void set_up_equal_distances(node_graph &graph);
 
