@@ -2,6 +2,7 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/visit_mark.h"
 #include "engine/nodes/g_node.h"
+#include "engine/nodes/value_node.h"
 #include "engine/numeric/cluster_builder.h"
 #include "engine/numeric/cluster_stepper.h"
 #include "engine/numeric/numeric_cluster.h"
@@ -55,6 +56,18 @@ bool computed_cycle(const numeric_cluster &cluster) {
                 arrivals.push(end->partner_end());
     }
     return false;
+}
+
+/// A shared value that comes from outside the cluster is measured only when the plan is carried out. Until
+/// then the drawing must do: with no value, the analysis would pull the ends of its distances together.
+void guess_outside_values(const numeric_cluster &cluster) {
+    visited_set<g_node> guessed;
+    for (const constraint_record &record : cluster.constraints)
+        if (const d_node *dimension = record.connection->as_d_node();
+            dimension && dimension->is_shared_distance())
+            if (value_node *shared = dimension->value_node();
+                !cluster.has_member(shared) && guessed.insert(shared))
+                shared->value = dimension->measure(false).value_or(shared->value);
 }
 
 /// Judges the equations of a cluster by their number and their rank.
@@ -183,6 +196,7 @@ analysis_result numeric_cluster::solve(double *ratio, bool allow_partial, bool a
     analysis_result result = analysis_result::refused;
     if ((analyse_unsolved || requires_numeric()) &&
         cluster_builder(*this).build_equations(analyse_overdefined)) {
+        guess_outside_values(*this);
         system_analysis analysis(*this, allow_partial, analyse_overdefined);
         result = analysis.run(ratio != nullptr);
         if (ratio && result == analysis_result::accepted)
