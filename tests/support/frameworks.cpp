@@ -1,6 +1,7 @@
 #include "tests/support/frameworks.h"
 
 #include "engine/numeric/dense_matrix.h"
+#include "tests/support/measures.h"
 
 #include <algorithm>
 #include <cmath>
@@ -42,6 +43,20 @@ double centre_distance(const figure &first, const figure &second) {
     return (first.position - second.position).length();
 }
 
+/// From a point to a point or a line.
+double gap_between(const figure &point, const figure &other) {
+    return other.kind == GRX_LINE ? std::abs(offset_from(other, point)) : centre_distance(point, other);
+}
+
+std::vector<double> symmetry_rows(const figure &image, const figure &partner) {
+    if (image.kind == GRX_LINE)
+        return {cross(image.direction, partner.direction), offset_from(partner, image)};
+    std::vector<double> rows{image.position.x - partner.position.x, image.position.y - partner.position.y};
+    if (image.kind == GRX_CIRCLE)
+        rows.push_back(image.radius - partner.radius);
+    return rows;
+}
+
 /// One number for each freedom that the tie takes, smooth near the solution. For a dimension it is the value.
 std::vector<double> tie_rows(const tie &measured, const std::vector<figure> &figures) {
     const figure &first = figures[measured.ends.front()];
@@ -58,6 +73,15 @@ std::vector<double> tie_rows(const tie &measured, const std::vector<figure> &fig
         return {dot(first.direction, second.direction)};
     case GRX_CONCENTRIC:
         return {first.position.x - second.position.x, first.position.y - second.position.y};
+    case GRX_EQUAL_RADIUS:
+        return {first.radius - second.radius};
+    case GRX_SYMMETRIC:
+        return symmetry_rows(mirrored(first, second), figures[measured.ends[1]]);
+    case GRX_MIDPOINT:
+        return {gap_between(second, first) - gap_between(second, figures[measured.ends[1]])};
+    case GRX_EQUAL_DISTANCE:
+        return {gap_between(first, figures[measured.ends[1]]) -
+                gap_between(figures[measured.ends[2]], second)};
     default:
         if (second.kind != GRX_LINE)
             return {centre_distance(first, second) - first.radius - second.radius};
@@ -85,7 +109,7 @@ void normalise(std::vector<double> &entries) {
 } // namespace
 
 framework::framework(const framework_recipe &wanted) : recipe(wanted), random(wanted.seed) {
-    while (!generate() || 2 * core_size() < std::ssize(solution)) {
+    while (!generate() || (recipe.fixed_share == 0.0 && 2 * core_size() < std::ssize(solution))) {
     }
 }
 
@@ -115,6 +139,12 @@ bool framework::generate() {
             add_circle(number);
     }
 
+    for (const std::size_t wanted = solution.size() + recipe.relations; solution.size() < wanted;)
+        add_related_figure();
+    std::erase_if(ties, [this](const tie &each) {
+        return std::ranges::all_of(each.ends, [this](int end) { return is_fixed[end]; });
+    });
+
     // Each figure so far was made to fit its ties, so these are independent.
     for (const tie &fitted : std::exchange(ties, {}))
         if (!offer(fitted, fewest_news))
@@ -127,14 +157,14 @@ bool framework::generate() {
 
 int framework::add_figure(const figure &shape) {
     solution.push_back(shape);
-    is_fixed.push_back(false);
+    is_fixed.push_back(recipe.fixed_share > 0.0 && uniform(0.0, 1.0) < recipe.fixed_share);
     loads.push_back(-freedoms_of(shape));
     return static_cast<int>(solution.size()) - 1;
 }
 
 void framework::add_points() {
     for (int i = 0; i < recipe.points; ++i)
-        add_figure({GRX_POINT, recipe.corner + recipe.size * vector2{uniform(0.0, 1.0), uniform(0.0, 1.0)}});
+        add_figure({GRX_POINT, any_place()});
     // With curves the second anchor is the first line, which passes through neither.
     is_fixed[recipe.points - 1] = recipe.anchored;
     is_fixed[recipe.points - 2] = recipe.anchored && !recipe.with_curves;
@@ -201,6 +231,101 @@ void framework::add_circle(int number) {
             return;
         }
     }
+}
+
+// Each of these adds a figure, unless it would stand too near to those that it is related to.
+
+void framework::add_related_figure() {
+    constexpr std::array choices{&framework::add_mirror_image,
+                                 &framework::add_mirror_image,
+                                 &framework::add_axis,
+                                 &framework::add_equidistant_point,
+                                 &framework::add_point_at_equal_distance,
+                                 &framework::add_circle_or_centre};
+    (this->*choices[any_below(std::ssize(choices))])();
+}
+
+void framework::add_mirror_image() {
+    const int axis = any_of_kind(GRX_LINE);
+    const int original = any_below(static_cast<int>(solution.size()));
+    if (axis < 0)
+        return;
+    const figure &shape = solution[original];
+    const double sine = cross(shape.direction, solution[axis].direction);
+    if (shape.kind == GRX_LINE
+            ? std::abs(sine * dot(shape.direction, solution[axis].direction)) > flattest_sine
+            : gap_between(shape, solution[axis]) > 0.5 * shortest_distance * recipe.size)
+        ties.push_back({GRX_SYMMETRIC, {original, add_figure(mirrored(shape, solution[axis])), axis}});
+}
+
+void framework::add_axis() {
+    const int first = any_of_kind(GRX_POINT);
+    const int second = any_of_kind(GRX_POINT);
+    const vector2 chord = solution[second].position - solution[first].position;
+    const figure axis{GRX_LINE, solution[first].position + 0.5 * chord, unit_vector(chord).perpendicular()};
+    if (chord.length() > shortest_distance * recipe.size)
+        ties.push_back({GRX_SYMMETRIC, {first, second, add_figure(axis)}});
+}
+
+/// From two points or two lines: it is sought between two places, of which each is nearer to another end.
+void framework::add_equidistant_point() {
+    const geometry_type_code kind = any_below(3) == 0 ? GRX_LINE : GRX_POINT;
+    const int first = any_of_kind(kind);
+    const int second = any_of_kind(kind);
+    if (first == second || (kind == GRX_POINT &&
+                            gap_between(solution[first], solution[second]) < shortest_distance * recipe.size))
+        return;
+    const auto is_nearer_to_first = [&](const figure &point) {
+        return gap_between(point, solution[first]) < gap_between(point, solution[second]);
+    };
+    figure low{GRX_POINT, any_place()};
+    figure high{GRX_POINT, any_place()};
+    if (!is_nearer_to_first(low) || is_nearer_to_first(high))
+        return;
+    for (int halvings = 0; halvings < 60; ++halvings) {
+        const figure middle{GRX_POINT, 0.5 * (low.position + high.position)};
+        (is_nearer_to_first(middle) ? low : high) = middle;
+    }
+    if (gap_between(low, solution[first]) > 0.5 * shortest_distance * recipe.size)
+        ties.push_back({GRX_MIDPOINT, {first, second, add_figure(low)}});
+}
+
+void framework::add_point_at_equal_distance() {
+    const int point = any_of_kind(GRX_POINT);
+    const int other = any_of_kind(any_below(3) == 0 ? GRX_LINE : GRX_POINT);
+    const int start = any_of_kind(GRX_POINT);
+    const double length = other < 0 ? 0.0 : gap_between(solution[point], solution[other]);
+    if (length > shortest_distance * recipe.size) {
+        const int end = add_figure({GRX_POINT, solution[start].position + length * any_direction()});
+        ties.push_back({GRX_EQUAL_DISTANCE, {point, other, start, end}});
+    }
+}
+
+void framework::add_circle_or_centre() {
+    const int circle = any_of_kind(GRX_CIRCLE);
+    if (circle < 0)
+        return;
+    const figure shape = solution[circle];
+    const bool has_centre = std::ranges::any_of(
+        ties, [circle](const tie &each) { return each.type == GRX_CONCENTRIC && has_end(each, circle); });
+    if (has_centre || any_below(2) == 0)
+        ties.push_back({GRX_EQUAL_RADIUS,
+                        {circle, add_figure({GRX_CIRCLE, any_place(), shape.direction, shape.radius})}});
+    else
+        ties.push_back({GRX_CONCENTRIC, {add_figure({GRX_POINT, shape.position}), circle}});
+}
+
+/// -1 when there is none.
+int framework::any_of_kind(geometry_type_code kind) {
+    if (std::ranges::count(solution, kind, &figure::kind) == 0)
+        return -1;
+    for (;;)
+        if (const int index = any_below(static_cast<int>(solution.size())); solution[index].kind == kind)
+            return index;
+}
+
+vector2 framework::any_place() {
+    return recipe.corner + recipe.size * vector2{uniform(0.0, 1.0), uniform(0.0, 1.0)};
 }
 
 // ---- The dimensions ----
@@ -347,6 +472,15 @@ figure framework::displaced(figure shape, double offset) {
 
 bool framework::keeps_sides(int moved, const std::vector<figure> &drawn) const {
     return std::ranges::all_of(ties, [&](const tie &each) {
+        const auto is_on_its_side = [&](int point, int line) {
+            return solution[line].kind != GRX_LINE ||
+                   offset_from(drawn[line], drawn[point]) * offset_from(solution[line], solution[point]) >
+                       0.0;
+        };
+        if (each.type == GRX_MIDPOINT)
+            return is_on_its_side(each.ends[2], each.ends[0]) && is_on_its_side(each.ends[2], each.ends[1]);
+        if (each.type == GRX_EQUAL_DISTANCE)
+            return is_on_its_side(each.ends[0], each.ends[1]);
         if (!has_end(each, moved) || (each.type != GRX_DISTANCE && each.type != GRX_TANGENT))
             return true;
         const int near = each.ends[0];

@@ -19,6 +19,10 @@ struct framework_recipe {
     /// The points lie in a square with this side and this lower left corner.
     double size = 100.0;
     vector2 corner{};
+    /// So many further figures are mirror images, axes, midpoints, or of equal radius or distance.
+    int relations = 0;
+    /// The chance of any figure to be fixed. Above zero, what ruler and compass can solve is welcome too.
+    double fixed_share = 0.0;
 };
 
 /// A dimension between figures of a framework, which are given by their indices. Its value is what it
@@ -59,6 +63,14 @@ private:
     void add_points();
     void add_line(int number);
     void add_circle(int number);
+    void add_related_figure();
+    void add_mirror_image();
+    void add_axis();
+    void add_equidistant_point();
+    void add_point_at_equal_distance();
+    void add_circle_or_centre();
+    int any_of_kind(geometry_type_code kind);
+    vector2 any_place();
     int freedoms_left() const;
 
     int least_tied_figure();

@@ -1,5 +1,4 @@
 #include "engine/graph/transform.h"
-#include "tests/engine/numeric/mixed_framework.h"
 #include "tests/support/measures.h"
 #include "tests/support/sketch.h"
 
@@ -72,26 +71,6 @@ TEST_F(cluster_solving, a_singular_place_met_by_chance_is_no_over_definition) {
         drawing.distance(*points[tied], hub, gap(*points[tied], hub));
     solve();
     EXPECT_TRUE(drawing.is_solved());
-}
-
-TEST_F(cluster_solving, rigid_frameworks_solve_from_rough_starts) {
-    for (const framework_content content :
-         {framework_content::points, framework_content::lines_and_circles, framework_content::relations}) {
-        for (const int point_count : {6, 12, 18}) {
-            for (unsigned seed = 0; seed < 2; ++seed) {
-                for (const double offset : {0.01, 0.1}) {
-                    SCOPED_TRACE(testing::Message()
-                                 << point_count << " points, content " << static_cast<int>(content)
-                                 << ", seed " << seed << ", offset " << offset);
-                    sketch generated;
-                    mixed_framework(seed, point_count, content).draw(generated, offset);
-                    generated.engine().evaluate();
-                    EXPECT_TRUE(generated.is_solved());
-                    EXPECT_EQ(generated.breach_after_solve(), "");
-                }
-            }
-        }
-    }
 }
 
 TEST_F(cluster_solving, a_loose_cluster_stays_near_the_drawing) {
