@@ -775,8 +775,8 @@ public:
     bool can_join(g_node &other, d_node *&joining);
     /// Whether this node, one that it depends on or one that it owns has moved.
     bool dependants_moved();
-    /// A line through `place` that touches this node and whose cluster is PARALLEL to `other`; `relation`
-    /// (PARALLEL, else perpendicular) is how the two must lie now.
+    /// A line through `place` that touches this node, and that has the `relation` (PARALLEL or
+    /// PERPENDICULAR) to `other` and satisfies it.
     std::optional<touching_line> find_touching_line_parallel_to(const g_node &other, vector2 place,
                                                                 dimension_type_code relation);
     /// Whether a MIDPOINT has this node in the middle of the two others.

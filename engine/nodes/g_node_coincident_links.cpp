@@ -69,12 +69,9 @@ ptr_stack<d_node> collect_group_parallel_ties(g_node &line) {
     return ties;
 }
 
-bool cluster_is_parallel_to(g_node &line, const g_node &other) {
-    ptr_stack<link_end> border;
-    aspect_link_collector collector(border, ASPECT_LINE_DISTANCE);
-    line.visit(collector);
-    return std::ranges::any_of(border, [&](const link_end *end) {
-        return end->connection()->type == GRX_PARALLEL && end->far_node() == &other;
+bool is_related_to(const g_node &line, const g_node &other, dimension_type_code relation) {
+    return find_connection_between(line.links, other.links, [relation](const d_node &connection) {
+        return connection.type == relation && connection.is_fully_enabled();
     });
 }
 
@@ -152,7 +149,7 @@ std::optional<touching_line> g_node::find_touching_line_parallel_to(const g_node
             continue;
         const bool lies_as_asked = relation == GRX_PARALLEL ? are_parallel(*line.shape, *other.shape)
                                                             : are_perpendicular(*line.shape, *other.shape);
-        if (lies_as_asked && cluster_is_parallel_to(line, other))
+        if (lies_as_asked && is_related_to(line, other, relation))
             return touching_line{&line, end->dimension()};
     }
     return std::nullopt;

@@ -8,6 +8,7 @@
 #include "engine/placement/directed_distance.h"
 
 #include <map>
+#include <tuple>
 
 namespace sketch_solver {
 namespace {
@@ -93,64 +94,87 @@ struct bearing {
 struct tied_line {
     g_node *line;
     d_node *tie;
-    /// It lies on a line of the drawing that has the bearing already.
+    /// Other connections give it the bearing already.
     bool has_bearing;
 };
 
-tied_line add_measuring_line(const d_node &distance, distance_end end, const bearing &wanted,
-                             node_graph &graph) {
-    const solve_line place = *measuring_line(distance, end);
-    g_node &line = add_line(place, FIX_FREE, graph);
-    line.shape_hook = std::make_unique<measuring_line_follower>(distance, end);
+class distance_restater {
+public:
+    explicit distance_restater(node_graph &graph) : graph_(graph), internal_(graph.internal_d_list) {}
 
-    g_node &geometry = end == FIRST_END ? *distance.end_node_1 : *distance.end_node_2;
-    const std::optional<touching_line> drawn =
-        geometry.find_touching_line_parallel_to(wanted.reference, place.line_point(), wanted.relation);
-    if (!drawn) {
-        const dimension_type_code contact = geometry.is_point() ? GRX_COINCIDENT : GRX_TANGENT;
-        return {&line, line.add_internal_d(geometry, contact, graph.internal_d_list), false};
+    void restate(d_node &distance) {
+        const bearing wanted = bearing_of(distance.distance_direction());
+        const tied_line first = line_for(distance, FIRST_END, wanted);
+        const tied_line second = line_for(distance, SECOND_END, wanted);
+
+        auto *replacement = new replacement_distance_d_node(
+            distance, {first.line, second.line}, {first.tie, second.tie}, wanted.reference, internal_);
+        replacement->add_parallel_for_lines(internal_, true);
+        if (!first.has_bearing && !second.has_bearing)
+            wanted.reference.add_internal_d(*first.line, wanted.relation, internal_);
     }
-    d_node *identity =
-        line.add_internal_d(*drawn->line, GRX_COINCIDENT, graph.internal_d_list, nullptr, false);
-    identity->add_parallel_for_lines(graph.internal_d_list, true);
-    return {&line, identity, true};
-}
 
-void replace_distance(d_node &distance, const bearing &wanted, node_graph &graph) {
-    const tied_line first = add_measuring_line(distance, FIRST_END, wanted, graph);
-    const tied_line second = add_measuring_line(distance, SECOND_END, wanted, graph);
+private:
+    bearing bearing_of(const measuring_direction &direction) {
+        if (direction.kind != GRX_FIXED_DIRECTION)
+            return {*direction.line,
+                    direction.kind == GRX_PERPENDICULAR_TO_LINE ? GRX_PARALLEL : GRX_PERPENDICULAR};
+        if (!references_)
+            references_.emplace(graph_);
+        return {references_->across(direction.unit()), GRX_PARALLEL};
+    }
 
-    auto *replacement =
-        new replacement_distance_d_node(distance, {first.line, second.line}, {first.tie, second.tie},
-                                        wanted.reference, graph.internal_d_list);
-    replacement->add_parallel_for_lines(graph.internal_d_list, true);
-    if (!first.has_bearing && !second.has_bearing)
-        wanted.reference.add_internal_d(*first.line, wanted.relation, graph.internal_d_list);
-}
+    /// All distances of one bearing share the line through a point. At a circle each has its own, since each
+    /// may change sides.
+    tied_line line_for(const d_node &distance, distance_end end, const bearing &wanted) {
+        g_node &geometry = end == FIRST_END ? *distance.end_node_1 : *distance.end_node_2;
+        if (!geometry.is_point()) {
+            g_node &line = add_measuring_line(distance, end);
+            return {&line, line.add_internal_d(geometry, GRX_TANGENT, internal_), false};
+        }
+        const auto [entry, is_new] =
+            through_points_.try_emplace({&geometry, &wanted.reference, wanted.relation});
+        tied_line &shared = entry->second;
+        if (is_new)
+            shared = tie_to_point(add_measuring_line(distance, end), geometry, wanted);
+        else
+            shared.has_bearing = true;
+        return shared;
+    }
+
+    g_node &add_measuring_line(const d_node &distance, distance_end end) {
+        g_node &line = add_line(*measuring_line(distance, end), FIX_FREE, graph_);
+        line.shape_hook = std::make_unique<measuring_line_follower>(distance, end);
+        return line;
+    }
+
+    /// Where the drawing has such a line already, the distance can then place that line directly.
+    tied_line tie_to_point(g_node &line, g_node &point, const bearing &wanted) {
+        const std::optional<touching_line> drawn =
+            point.find_touching_line_parallel_to(wanted.reference, point.shape->position(), wanted.relation);
+        if (!drawn)
+            return {&line, line.add_internal_d(point, GRX_COINCIDENT, internal_), false};
+        d_node *identity = line.add_internal_d(*drawn->line, GRX_COINCIDENT, internal_, nullptr, false);
+        identity->add_parallel_for_lines(internal_, true);
+        return {&line, identity, true};
+    }
+
+    node_graph &graph_;
+    node_list &internal_;
+    std::optional<reference_lines> references_;
+    std::map<std::tuple<const g_node *, const g_node *, dimension_type_code>, tied_line> through_points_;
+};
 
 } // namespace
 
 void prepare_directed_distances(node_graph &graph) {
-    std::optional<reference_lines> references;
-    for (const node_list *list : {&graph.application_d_list, &graph.automatic_d_list}) {
-        for (d_node *distance : list->members<d_node>()) {
-            const measuring_direction direction = distance->distance_direction();
-            // not handled yet: a directed distance from an ellipse or a curve, which has no measuring line
-            if (!direction.is_directed() || distance->first_end->is_disabled() ||
-                !measuring_line(*distance, FIRST_END))
-                continue;
-
-            if (direction.kind == GRX_FIXED_DIRECTION) {
-                if (!references)
-                    references.emplace(graph);
-                replace_distance(*distance, {references->across(direction.unit()), GRX_PARALLEL}, graph);
-            } else {
-                const bool is_across = direction.kind == GRX_PERPENDICULAR_TO_LINE;
-                replace_distance(*distance, {*direction.line, is_across ? GRX_PARALLEL : GRX_PERPENDICULAR},
-                                 graph);
-            }
-        }
-    }
+    distance_restater restater(graph);
+    // not handled yet: a directed distance from an ellipse or a curve, which has no measuring line
+    for (const node_list *list : {&graph.application_d_list, &graph.automatic_d_list})
+        for (d_node *distance : list->members<d_node>())
+            if (distance->distance_direction().is_directed() && distance->first_end->is_enabled() &&
+                measuring_line(*distance, FIRST_END))
+                restater.restate(*distance);
 }
 
 } // namespace sketch_solver
