@@ -27,7 +27,7 @@ int distinguishable_steps() {
 
 resolution_context::resolution_context(double linear, double angular, void *application_pointer)
     : application(application_pointer), linear_resolution(linear), angular_resolution(angular),
-      largest_length(linear / std::min(epsilon, angular)) {
+      largest_length(linear / std::min(10.0 * epsilon, angular)) {
     set_default_frustum_functions(callbacks, true);
 }
 

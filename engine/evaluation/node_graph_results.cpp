@@ -5,6 +5,7 @@
 #include "engine/graph/block_decomposition.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/r_node.h"
+#include "engine/placement/geometry_tests.h"
 
 #include <algorithm>
 
@@ -16,11 +17,22 @@ bool is_retired(const connector &connection) {
     return connection.first_end->is_disabled() && (!partner || partner->is_disabled());
 }
 
-/// A dimension that a proxy has taken over is measured on the proxy. That says nothing about the geometry
-/// itself unless it has been placed from there.
+/// Whether the geometry is where its proxy is, in what the dimension measures.
+bool has_followed(const g_node &geometry, const g_node &proxy, const d_node &dimension) {
+    const solve_geometry &own = *geometry.shape;
+    const solve_geometry &ahead = *proxy.shape;
+    if (dimension.is_angular_type())
+        return are_parallel(own, ahead) &&
+               (dimension.type != GRX_ANGLE || dot(own.direction(), ahead.direction()) > 0.0);
+    if (dimension.type == GRX_EQUAL_RADIUS)
+        return same_size(own, ahead);
+    return geometry.is_held() || status_is_resolved(geometry.status);
+}
+
+/// A dimension that a proxy has taken over is measured on the proxy, which is not what the application gets.
 void withdraw_if_proxy_was_not_followed(d_node &dimension) {
-    const auto stayed_behind = [](const g_node *own, g_node *acting) {
-        return acting->proxy_target() && acting != own && !own->is_held() && !status_is_resolved(own->status);
+    const auto stayed_behind = [&dimension](const g_node *own, g_node *acting) {
+        return acting != own && acting->proxy_target() && !has_followed(*own, *acting, dimension);
     };
     if (stayed_behind(dimension.end_node_1, dimension.first_end_node()) ||
         stayed_behind(dimension.end_node_2, dimension.second_end_node()))
@@ -28,9 +40,16 @@ void withdraw_if_proxy_was_not_followed(d_node &dimension) {
 }
 
 bool has_turned_inside_out(const g_node &geometry) {
-    return geometry.is_circle_kind() && !geometry.is_temporary() && !geometry.is_held() &&
-           geometry.shape->circle_radius() < -linear_resolution() &&
+    return geometry.is_circle_kind() && geometry.shape->circle_radius() < -linear_resolution() &&
            !geometry.current_transform().offset_1_is_zero();
+}
+
+/// A group that is moved as a whole takes along the members that have failed before. A circle or an ellipse
+/// may have failed in its size alone, and is placed all the same.
+bool was_moved_after_failing(const g_node &geometry) {
+    return geometry.status >= NOT_CONSISTENT_DIMENSIONS && geometry.status <= NOT_CONSISTENT_UNKNOWN &&
+           (geometry.is_point() || geometry.is_line()) && !geometry.shape->is_back_at_raw_values() &&
+           !geometry.current_transform().is_identity();
 }
 
 /// Directions that contradict each other do so as a whole cycle, so all of the cycle is to blame.
@@ -88,11 +107,12 @@ public:
     }
 
     void check(g_node &geometry) {
-        if (geometry.status == NOT_CONSISTENT_UNKNOWN || !has_turned_inside_out(geometry))
+        if (geometry.is_temporary() || geometry.is_held() || taken_back_.contains(&geometry) ||
+            !(has_turned_inside_out(geometry) || was_moved_after_failing(geometry)))
             return;
         all_acceptable = false;
         take_back(geometry, {.cross_disabled = true});
-        set_solve_state(geometry, NOT_CONSISTENT_UNKNOWN);
+        geometry.lower_status(NOT_CONSISTENT_UNKNOWN);
     }
 
 private:
@@ -174,7 +194,9 @@ node_graph::verdict node_graph::apply_results(report_basis basis) {
                     round.check(*dimension);
         for (r_node *radius : in_focus<r_node>(application_r_list))
             round.check(*radius);
-        for_each_geometry([&round](g_node &geometry) { round.check(geometry); });
+        // Later rounds only take back, which moves no geometry anywhere new.
+        if (result == VERDICT_SOLVED)
+            for_each_geometry([&round](g_node &geometry) { round.check(geometry); });
 
         settled = !round.found_violation;
         if (!settled) {

@@ -41,7 +41,7 @@ struct resolution_context {
     /// Lengths and angles that differ by less than these are the same.
     double linear_resolution;
     double angular_resolution;
-    /// Beyond this, rounding exceeds the linear resolution, so that no dimension can be shown to hold.
+    /// Beyond this, rounding nears the linear resolution, so that no dimension can be shown to hold.
     double largest_length;
     option_record options;
     /// The instance's own table, with the defaults filled in.

@@ -12,6 +12,12 @@ namespace {
 
 bool has_finite_value(const connector &connection) { return std::isfinite(connection.access->value()); }
 
+/// Without the line it would be solved as a plain distance, which is not what was asked for.
+bool lacks_its_direction_line(const d_node &dimension) {
+    const measuring_direction &asked = dimension.access->directed_data();
+    return asked.is_directed() && asked.kind != GRX_FIXED_DIRECTION && !asked.line;
+}
+
 } // namespace
 
 node_graph &dimension_system_impl::bring_together(std::array<g_node *, 4> &geometries) {
@@ -50,7 +56,7 @@ d_node *dimension_system_impl::add_d(void *application, g_node &g1, g_node &g2) 
     node_graph &partition = bring_together(ends);
     const partition_frame frame(partition);
     d_node *added = partition.add_d(application, *ends[0], *ends[1]);
-    if (added && !has_finite_value(*added)) {
+    if (added && (!has_finite_value(*added) || lacks_its_direction_line(*added))) {
         partition.erase_d(*added);
         return nullptr;
     }

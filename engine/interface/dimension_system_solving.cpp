@@ -8,7 +8,6 @@
 #include "engine/nodes/g_node.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace sketch_solver {
 
@@ -31,7 +30,8 @@ bool is_motion(const double *matrix) {
     if (!matrix)
         return true;
     const transform motion = transform::from_matrix(matrix);
-    return motion.is_finite() && vector2{motion.cosine, motion.sine}.length() > epsilon;
+    return motion.is_finite() && is_in_range(motion.translation) &&
+           vector2{motion.cosine, motion.sine}.length() > epsilon;
 }
 
 bool are_motions(const double *const *matrices, int count) {
@@ -40,9 +40,9 @@ bool are_motions(const double *const *matrices, int count) {
 
 /// Entries that nothing will read may be left uninitialised by the caller.
 template <class IsRead>
-bool are_finite(const double *values, int count, IsRead is_read) {
+bool are_in_range(const double *values, int count, IsRead is_read) {
     for (int i = 0; values && i < count; ++i)
-        if (is_read(i) && !std::isfinite(values[i]))
+        if (is_read(i) && !is_in_range(values[i]))
             return false;
     return true;
 }
@@ -78,7 +78,7 @@ evaluation_type run_drag(dimension_system_impl &impl, drag_call drag, int count,
     };
     if (!std::ranges::all_of(types, [](drag_type type) { return is_valid(type); }) ||
         !are_motions(drag.matrices, drag.form == drag_call::old_one_matrix ? 1 : count) ||
-        !are_finite(drag.values, count, has_value))
+        !are_in_range(drag.values, count, has_value))
         return GRX_NOT_EVAL;
 
     drag.listed = *nodes;
@@ -129,8 +129,8 @@ m_and_e_result dimension_system::move_and_evaluate(int count, g_node *const *nod
     const auto call = api_call::change(*impl_);
     const auto listed = resolve_list(call, count, nodes, mode);
     if (!listed || !are_motions(matrices, count) ||
-        !are_finite(values_1, count, [&](int i) { return (*listed)[i]->size_value_count() >= 1; }) ||
-        !are_finite(values_2, count, [&](int i) { return (*listed)[i]->size_value_count() >= 2; }))
+        !are_in_range(values_1, count, [&](int i) { return (*listed)[i]->size_value_count() >= 1; }) ||
+        !are_in_range(values_2, count, [&](int i) { return (*listed)[i]->size_value_count() >= 2; }))
         return GRX_M_AND_E_FAILED;
     return impl_->move_and_evaluate(*listed, matrices, values_1, values_2, mode);
 }

@@ -75,8 +75,10 @@ std::optional<pair_relation> classify_pair(const g_node &first, const g_node &se
         const evaluation_mode_scope scope(mode);
         return relation_between(first, second);
     };
-    const pair_relation solved = relation_in(MODE_FIRST);
-    return solved == relation_in(MODE_THIRD) ? std::optional(solved) : std::nullopt;
+    const bool on_second = composes_second_transform(current_evaluation_mode());
+    const pair_relation solved = relation_in(on_second ? MODE_FIRST_ON_SECOND : MODE_FIRST);
+    return solved == relation_in(on_second ? MODE_THIRD_ON_SECOND : MODE_THIRD) ? std::optional(solved)
+                                                                                : std::nullopt;
 }
 
 bool pair_relation_kept(const frame_pair &first, const frame_pair &second) {

@@ -331,7 +331,10 @@ vector2 solve_geometry::tangent_at(const curve_handle &handle) const {
 }
 
 rigid_frame solve_geometry::frame_record(transform_slot slot) const {
-    const transform &motion = transforms[slot];
+    // In a repeated solve both count from the drawing, to which the second transform leads back.
+    const transform motion = composes_second_transform(current_evaluation_mode())
+                                 ? transforms[slot] * second_transform()
+                                 : transforms[slot];
     const vector2 heading = motion.rotate_direction(direction(false));
     switch (kind) {
     case GRX_POINT:

@@ -288,13 +288,25 @@ private:
         } while (!random.one_in(3));
     }
 
+    /// As a slider does it: the engine then solves only what the value moves.
+    void animate_value() {
+        const dimension &changed = random.pick(dimensions);
+        while (changed.has_value() && !random.one_in(6)) {
+            undo_can_mislead = true;
+            say("value " + changed.name + value_for(changed, true) + " lasting");
+            say("re-evaluate unclassified " + std::string(mode));
+            if (random.one_in(8))
+                undo();
+        }
+    }
+
     void redraw() {
         const geometry &changed = random.pick(geometries);
         figure shape = drawn_for(random.one_in(2) ? figure(changed) : any_figure(changed.kind));
         if (random.one_in(20))
             shape.position.x = random.one_in(2) ? NAN : INFINITY;
         say("redraw " + changed.name + text_of(shape));
-        was_redrawn = true;
+        undo_can_mislead = true;
         solve_again();
     }
 
@@ -329,13 +341,27 @@ private:
     void drag() {
         const geometry &dragged = random.pick(geometries);
         const bool resizes = dragged.radius > 0.0 && random.one_in(3);
-        const std::string head = (resizes ? "drag-radius" : "drag") + any_mode() + ' ' + dragged.name;
+        const char *verb = resizes ? "drag-radius" : random.one_in(4) ? "drag-shift" : "drag";
+        const std::string head = verb + any_mode() + ' ' + dragged.name;
         do {
             const double radius = is_mischief() ? odd_value() : scale * random.between(0.1, 4.0);
             say(head + (resizes ? text_of(radius) : any_motion()));
             if (random.one_in(8))
                 undo();
-        } while (!random.one_in(4));
+            else if (random.one_in(12))
+                interrupt();
+        } while (!random.one_in(6));
+    }
+
+    /// Something that comes between two steps of a drag.
+    void interrupt() {
+        const dimension &changed = random.pick(dimensions);
+        if (changed.has_value() && random.one_in(2))
+            say("value " + changed.name + value_for(changed, true));
+        else if (random.one_in(2))
+            say("chirality " + changed.name);
+        else
+            random.one_in(2) ? check() : count_balance();
     }
 
     void move() {
@@ -366,8 +392,8 @@ private:
 
     void undo() {
         say(random.one_in(2) ? "undo previous" : "undo initial");
-        // The statuses that come back know nothing of what the application has moved by itself.
-        if (!was_redrawn)
+        // The statuses that come back know nothing of geometry that was redrawn, or of lasting changes.
+        if (!undo_can_mislead)
             say("expect-held");
     }
 
@@ -377,7 +403,8 @@ private:
                                       &session_writer::drag,          &session_writer::drag,
                                       &session_writer::move,          &session_writer::change_chirality,
                                       &session_writer::check,         &session_writer::count_balance,
-                                      &session_writer::undo,          &session_writer::set_option};
+                                      &session_writer::undo,          &session_writer::set_option,
+                                      &session_writer::animate_value};
 
     dice random;
     const bool on_grid = !random.one_in(4);
@@ -395,7 +422,7 @@ private:
     /// As intended, the erased ones too: naming those must be harmless.
     std::deque<geometry> geometries;
     std::deque<dimension> dimensions;
-    bool was_redrawn = false;
+    bool undo_can_mislead = false;
     std::vector<std::string> lines;
 };
 

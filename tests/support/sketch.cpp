@@ -205,12 +205,12 @@ void sketch::redraw(geometry &changed, const figure &drawn) {
     changed.told_status = status(changed);
 }
 
-void sketch::set_value(dimension &changed, double value) {
+void sketch::set_value(dimension &changed, double value, changed_mode mode) {
     changed.value = value;
     if (changed.radius_handle)
-        engine_->changed_r(changed.radius_handle, CHANGED_UNTIL_RE_EVALUATE);
+        engine_->changed_r(changed.radius_handle, mode);
     else
-        engine_->changed_d(changed.handle, CHANGED_UNTIL_RE_EVALUATE);
+        engine_->changed_d(changed.handle, mode);
 }
 
 void sketch::erase(geometry &erased) { engine_->erase_g(erased.handle); }

@@ -52,7 +52,7 @@ public:
     geometry &fix(geometry &toggled);
     geometry &freeze(geometry &toggled);
     void redraw(geometry &changed, const figure &drawn);
-    void set_value(dimension &changed, double value);
+    void set_value(dimension &changed, double value, changed_mode mode = CHANGED_UNTIL_RE_EVALUATE);
     void erase(geometry &erased);
     void erase(dimension &erased);
 

@@ -6,6 +6,7 @@
 
 #include <cmath>
 #include <cstdio>
+#include <limits>
 #include <sstream>
 #include <utility>
 
@@ -299,7 +300,9 @@ bool sketch_runner::describe_dimension(statement &next) {
 
 bool sketch_runner::set_value(statement &next) {
     dimension &changed = take_dimension(next);
-    drawing().set_value(changed, next.number() * unit_of(changed));
+    const double value = next.number() * unit_of(changed);
+    drawing().set_value(changed, value,
+                        next.take("lasting") ? CHANGED_UNTIL_EVALUATE : CHANGED_UNTIL_RE_EVALUATE);
     return !changed.erased;
 }
 
@@ -372,7 +375,9 @@ bool sketch_runner::move(statement &next) {
     geometry &moved = take_geometry(next);
     const motion_matrix by = take_motion(next, moved.position);
     last_answer_ = drawing().move(moved, by, mode);
-    if (moved.erased || !std::isfinite(by[2] + by[5]))
+    const double largest_length = drawing().tolerance() / (1000.0 * std::numeric_limits<double>::epsilon());
+    // The engine gives no sign that tells a refusal from a failure.
+    if (moved.erased || !(std::abs(by[2]) + std::abs(by[5]) < largest_length))
         return false;
     after_solve();
     return true;
