@@ -376,7 +376,7 @@ private:
     bool plan_drag(listed_geometries listed, const drag_settings &settings, solve_mode mode);
     bool could_give_way();
     bool replan_relaxed(listed_geometries listed, const drag_settings &settings, report_basis basis);
-    void take_step_back(listed_geometries listed);
+    void take_step_back();
     bool solve_drag(listed_geometries listed, const drag_settings &settings);
     bool scan_drag(listed_geometries listed, bool one_matrix);
     void reset_for_drag(listed_geometries listed, evaluation_mode mode, solve_stage stage);

@@ -101,6 +101,19 @@ bool has_reached_target(const listed_geometry &entry) {
 
 bool is_unsolved(const listed_geometry &entry) { return entry.geometry->radius_chain_unsolved(); }
 
+/// No plan solves the dimensions between frozen geometry, so a step must not break them.
+bool tears_frozen_geometry_apart(const listed_geometry &entry) {
+    const auto is_torn = [](const connector *connection) {
+        const d_node *dimension = connection->as_d_node();
+        if (!dimension || dimension->fixedness_class() != FIXEDNESS_FROZEN || dimension->check_satisfied())
+            return false;
+        const evaluation_mode_scope before_the_step(MODE_UNMOVED);
+        return dimension->check_satisfied();
+    };
+    return entry.geometry->is_plainly_frozen() &&
+           std::ranges::any_of(entry.geometry->references.connections.entries(), is_torn);
+}
+
 bool has_followed(const listed_geometry &entry, drag_request request) {
     return !is_unsolved(entry) && (request != GRX_DRAG_SPECIFIC || has_reached_target(entry));
 }
@@ -156,10 +169,15 @@ drag_outcome node_graph::dynamic_evaluate_core(listed_geometries listed, const d
         abandon_evaluation();
         return {};
     }
-    take_step_back(listed);
+    // A step that cannot be made moves nothing, not even what is held and was moved by the drag itself.
+    const bool is_impossible = (!listed.empty() && std::ranges::all_of(listed, is_unsolved)) ||
+                               std::ranges::any_of(listed, tears_frozen_geometry_apart);
+    if (is_impossible)
+        take_step_back();
 
-    const bool followed = std::ranges::all_of(
-        listed, [&](const listed_geometry &entry) { return has_followed(entry, settings.request); });
+    const bool followed = !is_impossible && std::ranges::all_of(listed, [&](const listed_geometry &entry) {
+        return has_followed(entry, settings.request);
+    });
     const verdict result = apply_results(basis);
     const bool is_quiet = continues && all_done_ && result == VERDICT_SOLVED;
     quiet_drag_steps_ = is_quiet ? std::min(quiet_drag_steps_ + 1, steps_before_narrowing) : 0;
@@ -196,7 +214,8 @@ node_graph::report_basis node_graph::resume_drag() {
 }
 
 bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settings, solve_mode mode) {
-    // A drag edits nothing, so the balance holds. Counting it again would cost the drag its plan.
+    // A drag edits nothing, so the balance holds. Counting it later would cost the drag its plan.
+    balance();
     const bool was_counted = balance_computed_;
     reset_state();
     balance_computed_ = was_counted;
@@ -226,7 +245,9 @@ bool node_graph::could_give_way() {
     int involved = 0;
     int spare_freedoms = 0;
     for_each_planned([&](const g_node &geometry) {
-        if (geometry.is_held() || geometry.status > NOT_CHANGED || geometry.record_code() != DRAG_RECORD_NONE)
+        const bool is_set_by_the_drag = geometry.record_code() != DRAG_RECORD_NONE &&
+                                        !geometry.record_node() && moves_by_transform(geometry.drag_type());
+        if (geometry.is_held() || geometry.status > NOT_CHANGED || is_set_by_the_drag)
             return;
         ++involved;
         if (geometry.group_query() != GROUP_SOLVED_CLUSTER && geometry.kind() != GRX_AUXILIARY)
@@ -267,11 +288,13 @@ void node_graph::nudge_listed(listed_geometries listed) {
 void node_graph::distribute_drag(listed_geometries listed) {
     if (listed.empty())
         return;
+    // All give way once together, and their weights decide among them. Only what is then still in the way is
+    // loosened further.
     if (solve_mode_ == GRX_WEIGHTED_STANDARD_SOLVE) {
         for (const listed_geometry &entry : std::views::reverse(listed))
             entry.geometry->relax_drag(&entry == &listed.front(), unknown_list);
-        partition_levels(true);
-        return;
+        if (!partition_levels(false))
+            return;
     }
 
     // Only when the first geometry has given way as far as it can is a failure final, and worth an analysis.
@@ -309,11 +332,8 @@ bool node_graph::solve_drag(listed_geometries listed, const drag_settings &setti
     return true;
 }
 
-/// A step that the dragged geometry cannot make moves nothing, not even what is held and was moved by the
-/// drag itself.
-void node_graph::take_step_back(listed_geometries listed) {
-    if (listed.empty() || !std::ranges::all_of(listed, is_unsolved))
-        return;
+void node_graph::take_step_back() {
+    widen();
     all_done_ = false;
     for_each_geometry([](g_node &geometry) { geometry.reset_current_transform(true); });
     for_each_dimension([](d_node &dimension) { dimension.access->settle_help(true); });

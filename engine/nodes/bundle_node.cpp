@@ -21,7 +21,9 @@ enum class joined_case { none, distance, angle, two_distances, angle_and_point, 
 
 joined_case joined_case_of(const link_end &joining, const link_end *outer) {
     const bool is_angle = joining.dimension()->is_angular_type();
-    const bool outer_is_distance = outer && outer->dimension()->measure_type() == GRX_DISTANCE;
+    // The pull of a drag is no distance that can be met.
+    const bool outer_is_distance = outer && outer->dimension()->measure_type() == GRX_DISTANCE &&
+                                   !outer->dimension()->always_satisfied();
     switch (joining.owner_node()->folded_kind()) {
     case GRX_POINT:
         if (joining.dimension()->measure_type() != GRX_DISTANCE)

@@ -105,7 +105,7 @@ private:
 
     // Lines
 
-    /// The place gives way before the direction. If the direction must go too, the place is tried alone.
+    /// The place gives way before the direction.
     drag_relaxation relax_line(bool was_fixed) {
         if (was_fixed) {
             tie_to_line_handle();
@@ -125,10 +125,7 @@ private:
             return DRAG_NOTHING_TO_RELAX;
         erase(*parallel);
         retire_handle();
-        if (geometry.status == RESOLVED)
-            return DRAG_FULLY_RELAXED;
-        tie_to_point_handle();
-        return DRAG_RELAXED;
+        return try_place_alone();
     }
 
     drag_relaxation relax_line_translation() {
@@ -146,7 +143,16 @@ private:
         // The direction is tried once more, as a loosened tie, before it goes.
         if (std::exchange(record.direction_handle->drag->role, DRAG_TIE_LOOSENED) != DRAG_TIE_LOOSENED)
             return DRAG_RELAXED;
-        return relax_direction();
+        relax_direction();
+        return try_place_alone();
+    }
+
+    /// It was the direction that the sketch would not give, so the place may have been let go in vain.
+    drag_relaxation try_place_alone() {
+        if (geometry.status == RESOLVED)
+            return DRAG_FULLY_RELAXED;
+        tie_to_point_handle();
+        return DRAG_RELAXED;
     }
 
     /// The direction gives way before the place: the line turns about a point of its handle.

@@ -33,7 +33,7 @@ std::vector<g_node *> g_node::enquire_dependants() {
         found.insert(dependant);
     for (const d_node *dimension : enquire_d_nodes())
         for (g_node *geometry : dimension->g_of_d())
-            if (geometry != this)
+            if (geometry->representative() != representative())
                 found.insert(geometry);
     return {found.begin(), found.end()};
 }

@@ -8,7 +8,8 @@ namespace {
 
 /// A transform of scale zero has no inverse; only its rotation is taken back.
 transform inverse_of(const transform &motion) {
-    return motion.inverse().value_or(transform::rotation_by(-motion.angle()));
+    const std::optional<transform> inverse = motion.inverse();
+    return inverse ? *inverse : transform::rotation_by(-motion.angle());
 }
 
 transform rotation_of(const transform &motion) {

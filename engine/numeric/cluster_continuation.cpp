@@ -2,6 +2,7 @@
 
 #include "engine/graph/d_node.h"
 #include "engine/nodes/g_node.h"
+#include "engine/numeric/placement_by_connections.h"
 #include "engine/numeric/start_values.h"
 
 #include <algorithm>
@@ -45,7 +46,8 @@ public:
     explicit referred_way(const numeric_cluster &cluster) {
         for (const member_record &record : cluster.referred)
             if (solve_geometry &shape = *record.node->shape; !record.node->is_auxiliary_node())
-                travellers_.push_back({&shape, shape.selected_transform(), shape.current_transform()});
+                travellers_.push_back(
+                    {&shape, shape.selected_transform(), shape.current_transform(), guide_of(*record.node)});
     }
     referred_way(const referred_way &) = delete;
     referred_way &operator=(const referred_way &) = delete;
@@ -53,10 +55,13 @@ public:
 
     void go_to(double fraction) const {
         for (const traveller &each : travellers_) {
-            if (fraction == 1.0)
+            if (fraction == 1.0) {
                 each.shape->set_current_transform(each.selected);
-            else
-                each.shape->set_current_to(part_of(each.motion, each.shape->raw_position(), fraction));
+                continue;
+            }
+            each.shape->set_current_to(part_of(each.motion, each.shape->raw_position(), fraction));
+            if (each.guide)
+                place_by_one_connection(*each.guide, false);
         }
     }
 
@@ -65,7 +70,20 @@ private:
         solve_geometry *shape;
         transform selected;
         transform motion;
+        link_end *guide;
     };
+
+    /// The distance that keeps a dragged position on a line or a circle; null when there is none.
+    static link_end *guide_of(const g_node &geometry) {
+        if (!geometry.record_node() || !geometry.is_point_like())
+            return nullptr;
+        for (link_end *end : geometry.links.enabled())
+            if (const d_node &connection = *end->dimension(); connection.measure_type() == GRX_DISTANCE &&
+                                                              connection.freedoms_taken == 1 &&
+                                                              !connection.always_satisfied())
+                return end;
+        return nullptr;
+    }
 
     static transform part_of(const transform &motion, vector2 start, double fraction) {
         transform part = transform::rotation_by(fraction * motion.angle());

@@ -61,7 +61,8 @@ class judged_drag {
 public:
     judged_drag(sketch &drawing, geometry &pulled, drag_type type, solve_mode mode)
         : drawing_(drawing), pulled_(pulled), type_(type), mode_(mode), start_(pulled),
-          size_(size_of(drawing)), initial_(figures_of(drawing)) {
+          size_(size_of(drawing)), initial_(figures_of(drawing)),
+          is_loose_(drawing.status(pulled) == G_UNDER_DEFINED) {
         script_.precision(17);
         script_ << sketch_text(drawing) << "evaluate\n";
         for (const dimension &d : drawing.dimensions()) {
@@ -166,8 +167,14 @@ private:
 
     /// A step may fail only if a dead centre or a vanishing radius is in the way.
     std::string needless_failure(mechanism &model) const {
+        const double first_miss = model.miss();
         model.follow(longest_way);
-        const bool has_place_to_go = aims().front() == aim::position || model.miss() < 1e-6 * size_;
+        // The model may take a dead centre for a nearest place if it starts in one, or if conditions depend
+        // on each other.
+        const bool is_doubtful =
+            model.has_dependent_conditions() || (is_loose_ && first_miss - model.miss() < 1e-6 * size_);
+        const bool has_place_to_go =
+            model.miss() < 1e-6 * size_ || (aims().front() == aim::position && !is_doubtful);
         return model.way_was_smooth() && has_place_to_go ? "needless failure" : "";
     }
 
@@ -190,6 +197,7 @@ private:
     std::string jump(mechanism &model) const {
         if (previous_ == figures_of(drawing_))
             return {};
+        const std::vector<const geometry *> determined_before = model.determined_geometries();
         model.follow(longest_way);
         const bool same_place =
             type_ == GRX_DT_RADIUS ? std::abs(model.place_of(pulled_).radius - pulled_.radius) < 1e-5 * size_
@@ -199,7 +207,8 @@ private:
         if (!model.way_was_smooth() || !same_place)
             return {};
         for (const geometry *g : model.determined_geometries())
-            if (difference(model.place_of(*g), *g) > 1e-2 * size_)
+            if (std::ranges::count(determined_before, g) > 0 &&
+                difference(model.place_of(*g), *g) > 1e-2 * size_)
                 return "jump: " + g->name;
         return {};
     }
@@ -214,6 +223,7 @@ private:
     std::vector<figure> previous_;
     mouse_motion mouse_;
     std::vector<const dimension *> held_;
+    bool is_loose_;
     bool is_modelled_ = true;
     std::ostringstream script_;
 };
@@ -227,7 +237,7 @@ drag_type random_type(const geometry &pulled, dice &random) {
 /// Empty when all is well.
 std::string drag_once(sketch &drawing, geometry &pulled, dice &random) {
     constexpr std::array modes{GRX_STANDARD_SOLVE, GRX_STANDARD_SOLVE, GRX_MINIMUM_MOVE_SOLVE,
-                               GRX_RELAXATION_SOLVE};
+                               GRX_RELAXATION_SOLVE, GRX_WEIGHTED_STANDARD_SOLVE};
     constexpr double out_of_reach = 20.0;
     constexpr std::array reaches{0.003, 0.003, 0.03, 0.03, 0.1, 0.5, out_of_reach};
 

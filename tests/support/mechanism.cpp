@@ -207,7 +207,7 @@ void mechanism::move_by(const numbers &step, double factor) {
         shift(unknowns_[i], factor * step[i]);
 }
 
-void mechanism::linearise() {
+void mechanism::differentiate() {
     const auto values_after = [this](const unknown &changed, double amount) {
         const figure before = figures_[changed.owner];
         shift(changed, amount);
@@ -227,12 +227,22 @@ void mechanism::linearise() {
     }
     const std::size_t rows = residuals().size();
     miss_gradients_.assign(gradients.begin() + static_cast<std::ptrdiff_t>(rows), gradients.end());
+    gradients.resize(rows);
 
+    // A gradient that swings round within one step has passed through a place where branches cross.
+    for (std::size_t row = 0; row < gradients_.size(); ++row)
+        is_smooth_ = is_smooth_ && product(gradients[row], gradients_[row]) >=
+                                       0.7 * length_of(gradients[row]) * length_of(gradients_[row]);
+    gradients_ = std::move(gradients);
+}
+
+void mechanism::linearise() {
+    differentiate();
     basis_.clear();
     basis_parts_.clear();
     basis_rows_.clear();
-    for (std::size_t row = 0; row < rows; ++row) {
-        numbers &rest = gradients[row];
+    for (std::size_t row = 0; row < gradients_.size(); ++row) {
+        numbers rest = gradients_[row];
         numbers parts;
         for (const numbers &member : basis_)
             add_multiple(rest, -parts.emplace_back(product(rest, member)), member);

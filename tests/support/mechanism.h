@@ -36,6 +36,8 @@ public:
     void follow(int most_steps);
     /// Whether the way so far has kept clear of dead centres, branchings and vanishing radii, and has ended.
     bool way_was_smooth() const { return is_smooth_; }
+    /// Whether some condition follows from the others here, always or only in this special position.
+    bool has_dependent_conditions() const { return basis_.size() < gradients_.size(); }
     /// The geometries that cannot move while the wanted aims are held.
     std::vector<const geometry *> determined_geometries();
 
@@ -59,6 +61,7 @@ private:
     numbers residuals() const;
     void shift(const unknown &changed, double amount);
     void move_by(const numbers &step, double factor);
+    void differentiate();
     void linearise();
     numbers free_part(numbers direction) const;
     numbers step_towards_target();
@@ -78,6 +81,7 @@ private:
     std::vector<numbers> basis_;
     std::vector<numbers> basis_parts_;
     std::vector<std::size_t> basis_rows_;
+    std::vector<numbers> gradients_;
     std::vector<numbers> miss_gradients_;
 
     std::optional<std::size_t> first_rank_;

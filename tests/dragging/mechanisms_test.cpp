@@ -1,0 +1,186 @@
+#include "tests/support/measures.h"
+#include "tests/support/sketch.h"
+
+#include <gtest/gtest.h>
+
+#include <numbers>
+
+namespace sketch_solver::test {
+namespace {
+
+constexpr double full_turn = 2.0 * std::numbers::pi;
+
+geometry &bar(sketch &drawing, geometry &from, geometry &to) {
+    drawing.distance(from, to, (from.position - to.position).length());
+    return to;
+}
+
+vector2 turned(vector2 arm, double angle) {
+    return std::cos(angle) * arm + std::sin(angle) * vector2{-arm.y, arm.x};
+}
+
+/// Each adds to a crank about the origin what it drives.
+void add_rocker(sketch &s, geometry &crank) {
+    geometry &pivot = s.fix(s.point({10.0, 0.0}));
+    bar(s, pivot, bar(s, crank, s.point({9.0, 6.0})));
+}
+
+void add_slider(sketch &s, geometry &crank) {
+    s.add(GRX_COINCIDENT, {&bar(s, crank, s.point({9.0, 0.5})), &s.fix(s.line({0.0, 0.5}, {1.0, 0.0}))});
+}
+
+void add_slotted_lever(sketch &s, geometry &crank) {
+    geometry &pivot = s.fix(s.point({0.0, -6.0}));
+    geometry &lever = s.line(pivot.position, crank.position - pivot.position);
+    geometry &tip = bar(s, pivot, s.point(pivot.position + 1.5 * lever.direction));
+    for (geometry *on_lever : {&pivot, &crank, &tip})
+        s.add(GRX_COINCIDENT, {on_lever, &lever});
+}
+
+/// A plate on three bars, which no construction places.
+void add_plate(sketch &s, geometry &crank) {
+    geometry &left = bar(s, crank, s.point({20.0, 1.0}));
+    geometry &right = bar(s, s.fix(s.point({40.0, -20.0})), s.point({40.0, 0.0}));
+    geometry &top = bar(s, s.fix(s.point({50.0, 30.0})), s.point({30.0, 20.0}));
+    bar(s, bar(s, bar(s, left, right), top), left);
+}
+
+TEST(linkage, comes_back_to_where_it_was_after_every_full_turn) {
+    constexpr vector2 arm{1.0, 1.5};
+    for (const auto add_driven : {add_rocker, add_slider, add_slotted_lever, add_plate}) {
+        for (const solve_mode mode : {GRX_STANDARD_SOLVE, GRX_MINIMUM_MOVE_SOLVE, GRX_RELAXATION_SOLVE}) {
+            for (const int steps_per_turn : {3, -7, 100}) {
+                sketch drawing;
+                geometry &crank = bar(drawing, drawing.fix(drawing.point({})), drawing.point(arm));
+                add_driven(drawing, crank);
+                drawing.engine().evaluate();
+                const std::vector<figure> start(drawing.geometries().begin(), drawing.geometries().end());
+                SCOPED_TRACE(testing::Message() << start.size() << " geometries, mode " << mode << ", "
+                                                << steps_per_turn << " steps");
+
+                for (int step = 1; step <= 3 * std::abs(steps_per_turn); ++step) {
+                    // The mouse runs outside the crank's circle.
+                    const vector2 wanted = turned(arm, full_turn * step / steps_per_turn);
+                    drawing.drag(crank, motion(1.3 * wanted - arm), GRX_DT_TRANSLATION, mode);
+                    ASSERT_EQ(drawing.last_drag_result(), GRX_DRAG_SUCCEEDED);
+                    ASSERT_EQ(drawing.breach_after_solve(), "");
+                    ASSERT_LT((crank.position - wanted).length(), 1e-6);
+                    for (std::size_t i = 0; step % steps_per_turn == 0 && i < start.size(); ++i)
+                        ASSERT_LT(difference(drawing.geometries()[i], start[i]), 1e-6);
+                }
+            }
+        }
+    }
+}
+
+TEST(linkage, pulled_by_its_coupler_goes_round_the_coupler_curve) {
+    constexpr vector2 arm{1.0, 1.5};
+    const auto draw = [&](sketch &s) -> geometry & {
+        geometry &crank = s.point(arm);
+        add_rocker(s, bar(s, s.fix(s.point({})), crank));
+        geometry &rocker = s.geometries().back();
+        return bar(s, rocker, bar(s, crank, s.point({2.0, 5.0})));
+    };
+    // One copy is cranked, and shows the other the way.
+    sketch cranked, pulled;
+    const geometry &tracer = draw(cranked);
+    geometry &coupler = draw(pulled);
+    const vector2 start = coupler.position;
+
+    constexpr int steps_per_turn = 40;
+    for (int step = 1; step <= 2 * steps_per_turn; ++step) {
+        cranked.drag(cranked.geometries().front(),
+                     motion(turned(arm, full_turn * step / steps_per_turn) - arm));
+        pulled.drag(coupler, motion(tracer.position - start));
+        for (std::size_t i = 0; i < pulled.geometries().size(); ++i)
+            ASSERT_LT(difference(pulled.geometries()[i], cranked.geometries()[i]), 1e-5) << step;
+    }
+    EXPECT_LT((coupler.position - start).length(), 1e-6);
+}
+
+TEST(drag_of_several, gives_the_first_its_way_and_the_others_theirs_where_they_can_have_it) {
+    sketch drawing;
+    geometry &first = drawing.point({0.0, 0.0}), &tied = bar(drawing, first, drawing.point({5.0, 0.0}));
+    geometry &loose = drawing.point({0.0, 9.0});
+    g_node *const pulled[] = {first.handle, tied.handle, loose.handle};
+    const int types[] = {GRX_DT_TRANSLATION, GRX_DT_TRANSLATION, GRX_DT_TRANSLATION};
+    for (int step = 1; step <= 6; ++step) {
+        const motion_matrix left = motion({-1.0 * step, 0.0}), right = motion({1.0 * step, 0.0});
+        const double *matrices[] = {left.data(), right.data(), right.data()};
+        int result = -1;
+        drawing.engine().dynamic_evaluate(3, pulled, matrices, nullptr, types, &result, GRX_DRAG_POSSIBLE,
+                                          GRX_STANDARD_SOLVE);
+        EXPECT_EQ(result, GRX_DRAG_SUCCEEDED);
+        EXPECT_NEAR(first.position.x, -step, 1e-9);
+        EXPECT_NEAR(tied.position.x, 5.0 - step, 1e-9);
+        EXPECT_NEAR(loose.position.x, step, 1e-9);
+    }
+}
+
+/// A two-bar arm on the end of a long rigid truss, which its steps have no need to look at.
+struct arm_on_truss : sketch {
+    std::vector<geometry *> truss{&fix(point({0.0, 0.0})), &fix(point({1.0, 1.5}))};
+    geometry *hand;
+
+    arm_on_truss() {
+        while (truss.size() < 300) {
+            geometry &before = *truss[truss.size() - 2];
+            truss.push_back(
+                &bar(*this, *truss.back(), bar(*this, before, point(before.position + vector2{2.0, 0.0}))));
+        }
+        geometry &elbow = bar(*this, *truss.back(), point(truss.back()->position + vector2{3.0, 4.0}));
+        hand = &bar(*this, elbow, point(truss.back()->position + vector2{6.0, 0.0}));
+        engine().evaluate();
+    }
+
+    drag_result pull(int steps, double reach) {
+        for (int step = 1; step <= steps; ++step)
+            drag(*hand, motion({reach * step / steps, 0.0}));
+        return last_drag_result();
+    }
+};
+
+TEST(long_drag, asks_the_application_only_about_what_moves) {
+    static int questions;
+    arm_on_truss drawing;
+    frustum_functions table = sketch::callbacks();
+    table.point_point = [](vector2 *out, void *g) {
+        ++questions;
+        *out = static_cast<geometry *>(g)->position;
+    };
+    drawing.engine().register_frustum_functions(&table);
+    drawing.pull(5, 1.0);
+    questions = 0;
+    EXPECT_EQ(drawing.pull(1, 2.0), GRX_DRAG_SUCCEEDED);
+    EXPECT_LT(questions, 20);
+}
+
+TEST(long_drag, reports_a_late_failure_as_it_does_an_early_one_and_recovers) {
+    arm_on_truss early, late;
+    early.pull(1, 1.0);
+    late.pull(8, 1.0);
+    for (const auto &[reach, expected] : {std::pair{9.0, GRX_DRAG_FAILED}, {2.0, GRX_DRAG_SUCCEEDED}}) {
+        EXPECT_EQ(early.pull(1, reach), expected);
+        EXPECT_EQ(late.pull(1, reach), expected);
+        EXPECT_EQ(late.untold_status(), "");
+        for (std::size_t i = 0; i < late.geometries().size(); ++i)
+            ASSERT_EQ(late.status(late.geometries()[i]), early.status(early.geometries()[i]));
+        for (std::size_t i = 0; i < late.dimensions().size(); ++i)
+            ASSERT_EQ(late.status(late.dimensions()[i]), early.status(early.dimensions()[i]));
+    }
+}
+
+TEST(long_drag, follows_a_value_that_is_changed_on_the_way) {
+    arm_on_truss drawing;
+    dimension &far_back = drawing.dimensions()[590];
+    for (int change = 0; change < 2; ++change) {
+        drawing.pull(6, 1.0);
+        drawing.set_value(far_back, 1.01 * far_back.value);
+        EXPECT_EQ(drawing.pull(1, 1.0), GRX_DRAG_SUCCEEDED);
+        EXPECT_TRUE(drawing.is_solved());
+        EXPECT_EQ(drawing.breach_after_solve(), "");
+    }
+}
+
+} // namespace
+} // namespace sketch_solver::test
