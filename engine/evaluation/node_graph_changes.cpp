@@ -25,7 +25,8 @@ void node_graph::mark_changed(g_node &geometry, changed_mode mode) {
 /// Whether a node that is marked `before` has to take the mark `now`; if so the summary follows.
 bool node_graph::note_change(changed_mode before, changed_mode now) {
     quiet_drag_steps_ = 0;
-    if (kind_ == KIND_AUTODIMENSION || now == before)
+    // A drag solves without taking marks off, so only a lasting mark vouches for the next change as well.
+    if (kind_ == KIND_AUTODIMENSION || (now == before && now == CHANGED_UNTIL_EVALUATE))
         return false;
     if (step_state_ == STEP_DONE || step_state_ == STEP_INCOMPLETE)
         step_state_ = STEP_OUTDATED;

@@ -1,6 +1,7 @@
 #include "engine/graph/link_end.h"
 
 #include "engine/graph/d_node.h"
+#include "engine/graph/visit_mark.h"
 #include "engine/nodes/g_node.h"
 
 namespace sketch_solver {
@@ -96,11 +97,12 @@ bool only_concentric_links(const g_node &geometry, bool any_single_link) {
 }
 
 link_end *link_chain_end(const link_end &start) {
-    // A plan never places two nodes from each other, so the chain cannot close on itself.
+    // The connections by which a group is placed as a whole can close the chain to a ring.
+    visited_set<g_node> passed;
     link_end *end = start.partner_end();
     for (;;) {
-        const g_node &reached = *end->owner_node();
-        if (reached.links.active() != 1 || reached.is_plainly_fixed())
+        g_node &reached = *end->owner_node();
+        if (reached.links.active() != 1 || reached.is_plainly_fixed() || !passed.insert(&reached))
             return end;
         link_end *onward = reached.links.first()->partner_end();
         if (onward->is_enabled())
