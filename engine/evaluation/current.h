@@ -20,8 +20,6 @@ struct process_state {
     evaluation_mode_record *mode = nullptr;
     /// The bits held by live `visit_mark`s.
     unsigned visit_mark_mask = 0;
-    /// Components are being collected and dealt out to partitions.
-    bool repartitioning = false;
     /// The application has asked the running operation to stop (see `check_abort`).
     bool aborted = false;
 };

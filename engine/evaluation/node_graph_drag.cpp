@@ -29,7 +29,7 @@ struct drag_target {
 
 void keep_only_asked_motion(transform &motion, drag_type type) {
     if (type == GRX_DT_TRANSLATION)
-        motion = transform::translation_by(motion.translation);
+        motion = transform().set_translation(motion.translation);
 }
 
 drag_target target_of(const listed_geometry &entry) {

@@ -283,7 +283,7 @@ bool depends_on_unlabelled(const g_node &geometry) {
 
 /// Labels the identity group of `start` if none of its members waits for other geometry; else changes
 /// nothing.
-bool label_independent_group(g_node &start, int label) {
+bool label_identity_group(g_node &start, int label) {
     visited_set<g_node> group;
     group.insert(&start);
     for (int index = 0; index < group.size(); ++index) {
@@ -330,7 +330,7 @@ int label_rigid_groups_with_dependences(std::vector<g_node *> geometries, int la
         for (g_node *geometry : geometries) {
             if (geometry->rigid_label != 0)
                 continue;
-            if (label_independent_group(*geometry, label))
+            if (label_identity_group(*geometry, label))
                 ++label;
             else
                 postponed.push_back(geometry);

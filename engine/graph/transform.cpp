@@ -9,28 +9,29 @@
 
 namespace sketch_solver {
 
-transform transform::translation_by(vector2 shift) {
-    transform result;
-    result.translation = shift;
-    return result;
+transform &transform::set_translation(vector2 shift) {
+    set_identity();
+    translation = shift;
+    return *this;
 }
 
-transform transform::rotation_by(double angle) {
-    transform result;
-    result.cosine = std::cos(angle);
-    result.sine = std::sin(angle);
-    return result;
+transform &transform::set_rotation_angle(double angle) {
+    set_identity();
+    cosine = std::cos(angle);
+    sine = std::sin(angle);
+    return *this;
 }
 
-transform transform::rotation_about(vector2 centre, double sine, double cosine) {
-    transform result;
-    const double length = vector2{cosine, sine}.length();
+transform &transform::set_rotation_about(vector2 centre, double turn_sine, double turn_cosine) {
+    set_identity();
+    const double length = vector2{turn_cosine, turn_sine}.length();
     if (length < linear_resolution())
-        return result;
-    const double c = result.cosine = cosine / length;
-    const double s = result.sine = sine / length;
-    result.translation = {(1.0 - c) * centre.x - s * centre.y, s * centre.x + (1.0 - c) * centre.y};
-    return result;
+        return *this;
+
+    cosine = turn_cosine / length;
+    sine = turn_sine / length;
+    translation = {(1.0 - cosine) * centre.x - sine * centre.y, sine * centre.x + (1.0 - cosine) * centre.y};
+    return *this;
 }
 
 transform transform::from_matrix(const double *matrix) {
@@ -39,11 +40,11 @@ transform transform::from_matrix(const double *matrix) {
     return result;
 }
 
-transform transform::average(const transform &a, const transform &b) {
+transform &transform::set_average(const transform &a, const transform &b) {
     if (a.is_identity())
-        return b;
+        return *this = b;
     if (b.is_identity())
-        return a;
+        return *this = a;
 
     // Opposite rotations have no mean: take a quarter turn on from the first.
     const vector2 mean = 0.5 * vector2{a.cosine + b.cosine, a.sine + b.sine};
@@ -55,7 +56,7 @@ transform transform::average(const transform &a, const transform &b) {
     result.sine = rotation.y;
     result.translation = 0.5 * (a.translation + b.translation);
     result.scale = 0.5 * (a.scale + b.scale);
-    return result;
+    return *this = result;
 }
 
 void transform::set_from_matrix(const double *matrix) {
@@ -102,10 +103,10 @@ std::optional<transform> transform::inverse() const {
 }
 
 void transform::rotate_about(vector2 centre, double turn_sine, double turn_cosine) {
-    rotation_about(centre, turn_sine, turn_cosine).compose(*this);
+    transform().set_rotation_about(centre, turn_sine, turn_cosine).compose(*this);
 }
 
-void transform::rotate_by_angle(double angle) { rotation_by(angle).compose(*this); }
+void transform::rotate_by_angle(double angle) { transform().set_rotation_angle(angle).compose(*this); }
 
 void transform::scale_about(vector2 centre, double factor) {
     translation = (1.0 - factor) * centre + factor * translation;

@@ -23,17 +23,19 @@ public:
     double sine = 0.0;
     vector2 translation;
 
-    static transform translation_by(vector2 shift);
-    static transform rotation_by(double angle);
-    /// A turn about `centre`. The pair need not be normalised; one shorter than the linear resolution
-    /// gives the identity.
-    static transform rotation_about(vector2 centre, double sine, double cosine);
     /// The rigid motion of a 3 x 3 matrix whose rows are (c, s, tx), (-s, c, ty), (0, 0, 1).
     static transform from_matrix(const double *matrix);
-    /// Half-way between two transforms, without offsets; if one is the identity, the other as it stands.
-    static transform average(const transform &a, const transform &b);
 
-    void set_identity() { *this = transform(); }
+    // Each of these replaces the whole transform, and answers it.
+    transform &set_identity() { return *this = transform(); }
+    transform &set_translation(vector2 shift);
+    transform &set_rotation_angle(double angle);
+    /// A turn about `centre`. The pair need not be normalised; one shorter than the linear resolution
+    /// gives the identity.
+    transform &set_rotation_about(vector2 centre, double turn_sine, double turn_cosine);
+    /// Half-way between two transforms, without offsets; if one is the identity, the other as it stands.
+    transform &set_average(const transform &a, const transform &b);
+
     /// Takes the rigid motion from a matrix and keeps the offsets and the scale.
     void set_from_matrix(const double *matrix);
     /// Writes the outputs that are not null, the matrix without the scale, and answers which of them differ

@@ -165,7 +165,6 @@ public:
     std::unique_ptr<drag_record> drag; ///< null unless the node takes part in a drag or move
     double drag_distance = 0.0;        ///< separation from the origin of the drag
     int drag_level = NO_DRAG_LEVEL;    ///< the smallest number of steps from a dragged node
-    int drag_mark = -1;                ///< written by the drag for whole lists; -1 after a reset
     changed_mode change_mode = UNCHANGED;
     std::unique_ptr<undo_memory<application_place>> earlier_places; ///< null until a solution moves it
 

@@ -359,7 +359,6 @@ void g_node::reset_solution() {
     drag.reset();
     drag_distance = 0.0;
     drag_level = NO_DRAG_LEVEL;
-    drag_mark = -1;
 
     // Qualified, since a pattern's override also adds a connection, which its own reset does already.
     g_node::count_held();

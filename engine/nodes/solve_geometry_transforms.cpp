@@ -9,7 +9,7 @@ namespace {
 /// A transform of scale zero has no inverse; only its rotation is taken back.
 transform inverse_of(const transform &motion) {
     const std::optional<transform> inverse = motion.inverse();
-    return inverse ? *inverse : transform::rotation_by(-motion.angle());
+    return inverse ? *inverse : transform().set_rotation_angle(-motion.angle());
 }
 
 transform rotation_of(const transform &motion) {
@@ -91,11 +91,11 @@ void solve_geometry::translate_current(vector2 shift, bool record) {
 }
 
 void solve_geometry::rotate_current_about(vector2 pivot, double sine, double cosine, bool record) {
-    transform_by_current(transform::rotation_about(pivot, sine, cosine), record);
+    transform_by_current(transform().set_rotation_about(pivot, sine, cosine), record);
 }
 
 void solve_geometry::rotate_current_by_angle(double angle, bool record) {
-    transform_by_current(transform::rotation_by(angle), record);
+    transform_by_current(transform().set_rotation_angle(angle), record);
 }
 
 void solve_geometry::offset_current_1(double change, bool record) {

@@ -86,7 +86,7 @@ private:
     }
 
     static transform part_of(const transform &motion, vector2 start, double fraction) {
-        transform part = transform::rotation_by(fraction * motion.angle());
+        transform part = transform().set_rotation_angle(fraction * motion.angle());
         part.translation = fraction * motion.displacement_of(start) - part.displacement_of(start);
         part.offset_1 = fraction * motion.offset_1;
         part.offset_2 = fraction * motion.offset_2;

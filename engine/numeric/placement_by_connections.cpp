@@ -56,8 +56,9 @@ placement_level place_determined_circle(g_node &circle, link_end &first, link_en
     solve_geometry &shape = *circle.shape;
     // This carries the help points along, which choose the side of the rim.
     if (follow)
-        shape.transform_by_current(transform::average(first.far_node()->shape->relative_transform(shape),
-                                                      second.far_node()->shape->relative_transform(shape)));
+        shape.transform_by_current(
+            transform().set_average(first.far_node()->shape->relative_transform(shape),
+                                    second.far_node()->shape->relative_transform(shape)));
     if (first.connection()->type == GRX_CONCENTRIC && !second.treats_node_as_point())
         return place_concentric_circle(circle, *first.far_node()->shape, second);
     if (second.connection()->type == GRX_CONCENTRIC && !first.treats_node_as_point())
@@ -114,7 +115,7 @@ placement_level place_by_two_connections(link_end &first, link_end &second, bool
         if (!radius_is_known && !(first.treats_node_as_point() && second.treats_node_as_point()))
             return place_loose_circle(own, first, second, follow);
     }
-    const auto driver = own.shape->kind == GRX_ELLIPSE ? place_ellipse_pair : place_pair;
+    const auto driver = own.shape->kind == GRX_ELLIPSE ? place_pair_numeric : place_pair;
     return move_by(
         own, [&](transform &motion) { return driver(first, second, request_for(own, follow), motion); });
 }

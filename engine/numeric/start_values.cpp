@@ -57,7 +57,7 @@ void follow_referred_geometry(numeric_cluster &cluster) {
         const transform motion = record.node->shape->relative_transform(*follower->node->shape);
         if (motion.is_identity())
             return;
-        average = transform::average(average, motion);
+        average.set_average(average, motion);
     }
     if (average.is_identity())
         return;

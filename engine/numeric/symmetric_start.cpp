@@ -57,9 +57,9 @@ void move_sharing_records(numeric_cluster &cluster, const g_node &geometry, cons
         if (turns && shifts)
             share = motion;
         else if (turns)
-            share = transform::rotation_about(position, motion.sine, motion.cosine);
+            share.set_rotation_about(position, motion.sine, motion.cosine);
         else if (shifts)
-            share = transform::translation_by(motion.displacement_of(position));
+            share.set_translation(motion.displacement_of(position));
         if (!share.is_identity()) {
             apply_current_transform(share, *record.node->shape);
             cluster.moved = true;
@@ -107,8 +107,9 @@ void project_onto_axis(numeric_cluster &cluster, const link_end &end) {
     if (!is_movable(cluster, geometry, true) || !is_symmetry_axis(axis))
         return;
     const vector2 position = geometry.shape->position();
-    move_sharing_records(cluster, geometry,
-                         transform::translation_by(project_point_on_line(position, *axis.shape) - position));
+    move_sharing_records(
+        cluster, geometry,
+        transform().set_translation(project_point_on_line(position, *axis.shape) - position));
 }
 
 /// The ends of the cluster's constraints of one type that lie on geometry with a record and have their

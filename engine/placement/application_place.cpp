@@ -103,7 +103,7 @@ void restore_application_place(const solve_geometry &shape, const application_pl
     correct(shape, &application_place::direction, wanted,
             [&](vector2 direction) { return turn_onto(direction, wanted.direction); });
     correct(shape, &application_place::position, wanted,
-            [&](vector2 position) { return transform::translation_by(wanted.position - position); });
+            [&](vector2 position) { return transform().set_translation(wanted.position - position); });
 
     if (present.radius != wanted.radius)
         (shape.kind == GRX_ELLIPSE ? frustum::set_major_radius

@@ -25,8 +25,8 @@ placement_level place_pair_circles(g_node &circle, link_end &first, link_end &se
 /// A circle with a free radius from three connections.
 placement_level place_from_three(g_node &circle, link_end &first, link_end &second, link_end &third,
                                  const placement_request &request, transform &motion);
-/// An ellipse of known size from two connections that take its three freedoms.
-placement_level place_ellipse_pair(link_end &first, link_end &second, const placement_request &request,
+/// For numeric solving: an ellipse of known size from two connections that take its three freedoms.
+placement_level place_pair_numeric(link_end &first, link_end &second, const placement_request &request,
                                    transform &motion);
 /// A point from two pairs of shared distances: where their two bisectors cross.
 placement_level place_shared_distance_axes(const four_links &links, int orientation, transform &motion);

@@ -108,7 +108,7 @@ placement_level place_pair(link_end &first, link_end &second, const placement_re
     return place_from_table(place_by_classes, first, second, request, motion);
 }
 
-placement_level place_ellipse_pair(link_end &first, link_end &second, const placement_request &request,
+placement_level place_pair_numeric(link_end &first, link_end &second, const placement_request &request,
                                    transform &motion) {
     return place_from_table(place_ellipse_by_classes, first, second, request, motion);
 }

@@ -32,7 +32,7 @@ int side_case_distance_angle(const pair_move &distance, const pair_move &angle,
 placement_level place_case_distance_nearest(const pair_move &distance, const pair_move &target,
                                             transform &motion) {
     // Go all the way to the target, and from there by the shortest way to where the distance holds.
-    transform shift = transform::translation_by(target.position() - target.first->position());
+    transform shift = transform().set_translation(target.position() - target.first->position());
     const solve_geometry_copy at_target = moved_copy(*distance.first, shift);
     pair_move from_target = distance.with_first(at_target);
     if (distance.folded_kinds() == kind_pair(GRX_POINT, GRX_POINT))

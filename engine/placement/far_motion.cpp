@@ -27,7 +27,7 @@ std::optional<transform> far_geometry_motion(const link_end &end, bool one_of_se
         return std::nullopt;
     // An ellipse may spin about its centre, which says little about where its neighbours should go.
     if (one_of_several && known.shape->kind == GRX_ELLIPSE)
-        return transform::translation_by(motion.translation);
+        return transform().set_translation(motion.translation);
     return motion;
 }
 
@@ -35,7 +35,7 @@ transform average_far_motion(const link_end &first, const link_end &second) {
     const std::optional<transform> first_motion = far_geometry_motion(first, true);
     const std::optional<transform> second_motion = far_geometry_motion(second, true);
     if (first_motion && second_motion)
-        return transform::average(*first_motion, *second_motion);
+        return transform().set_average(*first_motion, *second_motion);
     return first_motion ? *first_motion : second_motion.value_or(transform());
 }
 
@@ -50,9 +50,9 @@ transform end_spoke_motion(const link_end &spoke) {
 transform end_spoke_motion(const link_end &spoke, const link_end &other) {
     const transform own = end_spoke_motion(spoke);
     if (other.dimension()->type == GRX_MIDPOINT_END_SPOKE)
-        return transform::average(own, end_spoke_motion(other));
+        return transform().set_average(own, end_spoke_motion(other));
     const std::optional<transform> suggested = far_geometry_motion(other, true);
-    return suggested ? transform::average(own, *suggested) : own;
+    return suggested ? transform().set_average(own, *suggested) : own;
 }
 
 transform middle_spoke_motion(const link_end &spoke) {
@@ -60,10 +60,10 @@ transform middle_spoke_motion(const link_end &spoke) {
     const transform first = motion_to_follow(*connection.hub_first_geometry(), *spoke.owner_node());
     const transform second = motion_to_follow(*connection.hub_second_geometry(), *spoke.owner_node());
     if (first.is_identity() == second.is_identity())
-        return transform::average(first, second);
+        return transform().set_average(first, second);
     const transform &moved = first.is_identity() ? second : first;
     const bool only_shifts = moved.is_translation() && moved.cosine > 0.0;
-    return only_shifts ? transform::translation_by(0.5 * moved.translation) : moved;
+    return only_shifts ? transform().set_translation(0.5 * moved.translation) : moved;
 }
 
 } // namespace sketch_solver

@@ -147,8 +147,8 @@ void nudge_geometry(solve_geometry &shape, double step, double factor) {
     // Turned about the origin, a small drawing far from it would be scattered beyond recognition.
     transform motion = nudge.motion;
     if (const bounding_box &drawn = current_mode_record().box; drawn.count_above_one())
-        motion =
-            transform::translation_by(drawn.centre()) * motion * transform::translation_by(-drawn.centre());
+        motion = transform().set_translation(drawn.centre()) * motion *
+                 transform().set_translation(-drawn.centre());
     apply_current_transform(motion, shape);
     switch (shape.kind) {
     case GRX_CIRCLE:

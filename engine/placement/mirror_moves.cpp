@@ -15,24 +15,25 @@ void shift_line_through(const solve_geometry &line, vector2 point, transform &mo
     motion.translate(point - project_point_on_line(point, line));
 }
 
-void move_to_mirrored_position(const solve_geometry &moving, const solve_geometry &partner,
-                               const solve_geometry &axis, transform &motion) {
+void mirror_position_move(const solve_geometry &moving, const solve_geometry &partner,
+                          const solve_geometry &axis, transform &motion) {
     motion.translate(mirror_point_in_line(partner.position(), axis) - moving.position());
 }
 
-void move_to_mirrored_line(const solve_geometry &line, const solve_geometry &partner,
-                           const solve_geometry &axis, int side, transform &motion) {
+void mirror_line_move(const solve_geometry &line, const solve_geometry &partner, const solve_geometry &axis,
+                      int side, transform &motion) {
     transform turn;
     mirror_move(line, partner, axis, side, turn);
     turn.compose(motion);
     shift_line_through(moved_copy(line, turn), mirror_point_in_line(partner.position(), axis), motion);
 }
 
-/// For a geometry with a position and a direction. The turn leaves the position where it is.
-void move_to_mirrored_frame(const solve_geometry &moving, const solve_geometry &partner,
-                            const solve_geometry &axis, int side, transform &motion) {
+/// For an ellipse or any other geometry with a position and a direction. The turn leaves the position where
+/// it is.
+void mirror_ellipse_move(const solve_geometry &moving, const solve_geometry &partner,
+                         const solve_geometry &axis, int side, transform &motion) {
     mirror_move(moving, partner, axis, side, motion);
-    move_to_mirrored_position(moving, partner, axis, motion);
+    mirror_position_move(moving, partner, axis, motion);
 }
 
 /// A sample of whether two curves are mirror images, parameter by parameter.
@@ -105,17 +106,17 @@ void move_to_mirror_image(const solve_geometry &moving, const solve_geometry &pa
     switch (moving.kind) {
     case GRX_POINT:
     case GRX_CIRCLE_IN_SET:
-        move_to_mirrored_position(moving, partner, axis, motion);
+        mirror_position_move(moving, partner, axis, motion);
         break;
     case GRX_LINE:
-        move_to_mirrored_line(moving, partner, axis, side, motion);
+        mirror_line_move(moving, partner, axis, side, motion);
         break;
     case GRX_CIRCLE:
-        move_to_mirrored_position(moving, partner, axis, motion);
+        mirror_position_move(moving, partner, axis, motion);
         move_to_equal_radius(moving, partner, motion);
         break;
     case GRX_ELLIPSE:
-        move_to_mirrored_frame(moving, partner, axis, side, motion);
+        mirror_ellipse_move(moving, partner, axis, side, motion);
         move_to_equal_major_radius(moving, partner, motion);
         move_to_equal_minor_radius(moving, partner, motion);
         break;
@@ -129,27 +130,27 @@ void move_to_mirror_position(const solve_geometry &moving, const solve_geometry 
     if (moving.kind == GRX_LINE)
         shift_line_through(moving, mirror_point_in_line(partner.position(), axis), motion);
     else if (moving.folded_kind() == GRX_POINT || moving.kind == GRX_ELLIPSE)
-        move_to_mirrored_position(moving, partner, axis, motion);
+        mirror_position_move(moving, partner, axis, motion);
 }
 
 placement_level mirror_place_position(const pair_move &spoke, transform &motion) {
-    move_to_mirrored_position(*spoke.first, *spoke.second, *spoke.extra, motion);
+    mirror_position_move(*spoke.first, *spoke.second, *spoke.extra, motion);
     return LEVEL_EXACT;
 }
 
 placement_level mirror_place_line(const pair_move &spoke, transform &motion) {
-    move_to_mirrored_line(*spoke.first, *spoke.second, *spoke.extra, spoke.side(), motion);
+    mirror_line_move(*spoke.first, *spoke.second, *spoke.extra, spoke.side(), motion);
     return LEVEL_EXACT;
 }
 
 placement_level mirror_place_ellipse(const pair_move &spoke, transform &motion) {
-    move_to_mirrored_frame(*spoke.first, *spoke.second, *spoke.extra, spoke.side(), motion);
+    mirror_ellipse_move(*spoke.first, *spoke.second, *spoke.extra, spoke.side(), motion);
     return LEVEL_EXACT;
 }
 
 placement_level mirror_place_curve(const pair_move &spoke, transform &motion) {
     transform step;
-    move_to_mirrored_frame(*spoke.first, *spoke.second, *spoke.extra, SIDE_POSITIVE, step);
+    mirror_ellipse_move(*spoke.first, *spoke.second, *spoke.extra, SIDE_POSITIVE, step);
     step.compose(motion);
     return mirrors_at_four_parameters(moved_copy(*spoke.first, step), *spoke.second, *spoke.extra)
                ? LEVEL_EXACT

@@ -42,14 +42,15 @@ struct touch_configuration {
 
     int code_along(vector2 direction) const {
         const double resolution = linear_resolution();
-        const auto bits = [&](vector2 offset, double threshold, int sign_bit, int coincidence_bit) {
+        const auto point_side_bits = [&](vector2 offset, double threshold, int sign_bit,
+                                         int coincidence_bit) {
             return (dot(offset, direction) > threshold ? sign_bit : 0) |
                    (offset.length() < resolution ? coincidence_bit : 0);
         };
         return direct_side_code_bit |
-               bits(first_touch - first_centre, -resolution, FIRST_SIGN, FIRST_AT_CENTRE) |
-               bits(second_touch - second_centre, -resolution, SECOND_SIGN, SECOND_AT_CENTRE) |
-               bits(first_centre - second_centre, resolution, CENTRES_SIGN, CENTRES_COINCIDE);
+               point_side_bits(first_touch - first_centre, -resolution, FIRST_SIGN, FIRST_AT_CENTRE) |
+               point_side_bits(second_touch - second_centre, -resolution, SECOND_SIGN, SECOND_AT_CENTRE) |
+               point_side_bits(first_centre - second_centre, resolution, CENTRES_SIGN, CENTRES_COINCIDE);
     }
 
     /// Compares the bits of `mask` only.

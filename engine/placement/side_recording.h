@@ -42,7 +42,7 @@ int record_entry_known_flagged(cluster_node &context, g_node &placed, link_end &
                                link_end &third, bool *keeps_help);
 
 // The drivers behind these doors: the twins of `place_single`, `place_pair`, `place_pair_circles`,
-// `place_ellipse_pair` and `place_from_three`.
+// `place_pair_numeric` and `place_from_three`.
 
 int record_side_by_kind_pair(link_end &end, const recording_request &request);
 int record_side_by_pair_class(link_end &first, link_end &second, const recording_request &request);

@@ -68,8 +68,8 @@ placement_level settle_on_touching_loci(const circular_locus &first, const circu
     return LEVEL_APPROXIMATE;
 }
 
-placement_level point_from_two_points(const pair_move &first_move, const pair_move &second_move,
-                                      int orientation, transform &motion) {
+placement_level pair_point_from_two_points(const pair_move &first_move, const pair_move &second_move,
+                                           int orientation, transform &motion) {
     const double resolution = linear_resolution();
     const circular_locus first(first_move);
     const circular_locus second(second_move);
@@ -146,9 +146,9 @@ vector2 direction_for_meeting_loci(const circular_locus &first, const circular_l
 }
 
 /// The body has a freedom to spare, so it turns only when no translation will do.
-placement_level point_from_two_points_turning(const pair_move &first, const pair_move &second,
-                                              int orientation, transform &motion) {
-    if (const placement_level level = point_from_two_points(first, second, orientation, motion))
+placement_level pair_point_from_two_points_turning(const pair_move &first, const pair_move &second,
+                                                   int orientation, transform &motion) {
+    if (const placement_level level = pair_point_from_two_points(first, second, orientation, motion))
         return level;
     const vector2 body = first.first->position() - second.first->position();
     if (body.length() <= zero_tolerance())
@@ -159,8 +159,8 @@ placement_level point_from_two_points_turning(const pair_move &first, const pair
               {}, turned);
     const solve_geometry_copy first_copy = moved_copy(*first.first, turned);
     const solve_geometry_copy second_copy = moved_copy(*second.first, turned);
-    const placement_level level = point_from_two_points(first.with_first(first_copy),
-                                                        second.with_first(second_copy), orientation, turned);
+    const placement_level level = pair_point_from_two_points(
+        first.with_first(first_copy), second.with_first(second_copy), orientation, turned);
     if (level)
         turned.compose(motion);
     return level;
@@ -168,7 +168,8 @@ placement_level point_from_two_points_turning(const pair_move &first, const pair
 
 // ---- A line from two points ----
 
-placement_level line_from_two_points(const pair_move &first, const pair_move &second, transform &motion) {
+placement_level pair_line_from_two_points(const pair_move &first, const pair_move &second,
+                                          transform &motion) {
     // Where the second known point would have to lie for each distance to hold: two lines.
     const vector2 first_direction = first.first->line_direction();
     const vector2 second_direction = second.first->line_direction();
@@ -209,14 +210,14 @@ void move_line_onto(const solve_geometry &line, vector2 target_point, vector2 ta
     motion.translate(gap * target_direction.perpendicular());
 }
 
-placement_level line_from_two_points_turning(const pair_move &first, const pair_move &second, int orientation,
-                                             transform &motion) {
+placement_level pair_line_from_two_points_turning(const pair_move &first, const pair_move &second,
+                                                  int orientation, transform &motion) {
     const solve_geometry &line = *first.first;
     const vector2 direction = line.line_direction();
     const vector2 second_direction = second.first->line_direction();
     // Two crossing lines of one body can meet any two distances without a turn.
     if (std::abs(cross(direction, second_direction)) > angular_resolution())
-        return line_from_two_points(first, second, motion);
+        return pair_line_from_two_points(first, second, motion);
 
     // Both distances as signed distances from the first line.
     const double first_offset = first.signed_value();
@@ -249,19 +250,20 @@ placement_level line_from_two_points_turning(const pair_move &first, const pair_
 
 // ---- A point from two lines: the inverse of what would bring the lines to the point ----
 
-placement_level point_from_two_lines(const pair_move &first, const pair_move &second, transform &motion) {
+placement_level pair_point_from_two_lines(const pair_move &first, const pair_move &second,
+                                          transform &motion) {
     transform of_lines;
-    if (!line_from_two_points(first.swapped(), second.swapped(), of_lines))
+    if (!pair_line_from_two_points(first.swapped(), second.swapped(), of_lines))
         return LEVEL_NOT_PLACED;
     motion.translate(-of_lines.translation);
     return LEVEL_EXACT;
 }
 
-placement_level point_from_two_lines_turning(const pair_move &first, const pair_move &second, int orientation,
-                                             transform &motion) {
+placement_level pair_point_from_two_lines_turning(const pair_move &first, const pair_move &second,
+                                                  int orientation, transform &motion) {
     transform of_lines;
     const placement_level level =
-        line_from_two_points_turning(first.swapped(), second.swapped(), orientation, of_lines);
+        pair_line_from_two_points_turning(first.swapped(), second.swapped(), orientation, of_lines);
     if (level)
         of_lines.inverse()->compose(motion);
     return level;
@@ -269,8 +271,8 @@ placement_level point_from_two_lines_turning(const pair_move &first, const pair_
 
 // ---- A point from a point and a line ----
 
-placement_level point_from_point_and_line(const pair_move &to_point, const pair_move &to_line,
-                                          int orientation, transform &motion) {
+placement_level pair_point_from_point_and_line(const pair_move &to_point, const pair_move &to_line,
+                                               int orientation, transform &motion) {
     const circular_locus circle(to_point);
     const vector2 direction = to_line.direction();
     // How far to the right of the known point the moving one must end.
@@ -301,16 +303,16 @@ vector2 present_ray(const pair_move &move) {
     return ray;
 }
 
-int side_of_point_to_two_points(const pair_move &first, const pair_move &second) {
+int side_pair_point_two_points(const pair_move &first, const pair_move &second) {
     return 1 + (rays_run_clockwise(present_ray(first), present_ray(second)) ? RAYS_CLOCKWISE : 0) +
            (body_lies_left(circular_locus(first), circular_locus(second), {}) ? BODY_ON_THE_LEFT : 0);
 }
 
-int side_of_point_to_point_and_line(const pair_move &to_point, const pair_move &to_line) {
+int side_pair_point_point_line(const pair_move &to_point, const pair_move &to_line) {
     return side_of(dot(present_ray(to_point), to_line.direction()));
 }
 
-int side_of_line_to_two_points(const pair_move &first, const pair_move &second) {
+int side_pair_line_two_points(const pair_move &first, const pair_move &second) {
     return side_of(dot(first.position() - second.position(), first.first->line_direction()));
 }
 
@@ -320,18 +322,18 @@ placement_level place_pair_case(const pair_move &first, const pair_move &second,
                                 transform &motion, bool translate_only) {
     switch (kinds_of(first, second)) {
     case kind_triple(GRX_POINT, GRX_POINT, GRX_POINT):
-        return translate_only ? point_from_two_points(first, second, orientation, motion)
-                              : point_from_two_points_turning(first, second, orientation, motion);
+        return translate_only ? pair_point_from_two_points(first, second, orientation, motion)
+                              : pair_point_from_two_points_turning(first, second, orientation, motion);
     case kind_triple(GRX_POINT, GRX_POINT, GRX_LINE):
-        return point_from_point_and_line(first, second, orientation, motion);
+        return pair_point_from_point_and_line(first, second, orientation, motion);
     case kind_triple(GRX_POINT, GRX_LINE, GRX_POINT):
-        return point_from_point_and_line(second, first, orientation, motion);
+        return pair_point_from_point_and_line(second, first, orientation, motion);
     case kind_triple(GRX_POINT, GRX_LINE, GRX_LINE):
-        return translate_only ? point_from_two_lines(first, second, motion)
-                              : point_from_two_lines_turning(first, second, orientation, motion);
+        return translate_only ? pair_point_from_two_lines(first, second, motion)
+                              : pair_point_from_two_lines_turning(first, second, orientation, motion);
     case kind_triple(GRX_LINE, GRX_POINT, GRX_POINT):
-        return translate_only ? line_from_two_points(first, second, motion)
-                              : line_from_two_points_turning(first, second, orientation, motion);
+        return translate_only ? pair_line_from_two_points(first, second, motion)
+                              : pair_line_from_two_points_turning(first, second, orientation, motion);
     default:
         // not handled yet: two distances of which one ends on a curve
         return LEVEL_NOT_PLACED;
@@ -342,16 +344,16 @@ int side_case_two_distances(const pair_move &first, const pair_move &second,
                             const recording_request &request) {
     switch (kinds_of(first, second)) {
     case kind_triple(GRX_POINT, GRX_POINT, GRX_POINT):
-        return side_of_point_to_two_points(first, second);
+        return side_pair_point_two_points(first, second);
     case kind_triple(GRX_POINT, GRX_POINT, GRX_LINE):
-        return side_of_point_to_point_and_line(first, second);
+        return side_pair_point_point_line(first, second);
     case kind_triple(GRX_POINT, GRX_LINE, GRX_POINT):
-        return side_of_point_to_point_and_line(second, first);
+        return side_pair_point_point_line(second, first);
     case kind_triple(GRX_POINT, GRX_LINE, GRX_LINE):
         return request.translate_only ? NO_ORIENTATION
-                                      : side_of_line_to_two_points(first.swapped(), second.swapped());
+                                      : side_pair_line_two_points(first.swapped(), second.swapped());
     case kind_triple(GRX_LINE, GRX_POINT, GRX_POINT):
-        return request.translate_only ? NO_ORIENTATION : side_of_line_to_two_points(first, second);
+        return request.translate_only ? NO_ORIENTATION : side_pair_line_two_points(first, second);
     default:
         if (first.involves_curve() || second.involves_curve())
             request.note_curve();

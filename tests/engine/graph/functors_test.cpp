@@ -63,7 +63,7 @@ TEST_F(functors_test, a_failure_takes_back_its_network_but_not_what_lies_behind_
     inside.state = outside.state = RESOLVED;
     for (g_node *moved : {&follower, &behind}) {
         moved->status = UNDER_DEF;
-        moved->transform_by_current(transform::translation_by({0, 1}));
+        moved->transform_by_current(transform().set_translation({0, 1}));
     }
 
     visited_set<g_node> moved;
@@ -85,7 +85,7 @@ TEST_F(functors_test, a_relation_of_directions_carries_only_a_motion_that_may_ro
     g_node &parallel = line({0, 1}, {1, 0});
     join(GRX_PARALLEL, moved, parallel);
     for (const bool rotates : {false, true}) {
-        transform_apply_functor mover(transform::translation_by({0, 5}), rotates);
+        transform_apply_functor mover(transform().set_translation({0, 5}), rotates);
         moved.visit(mover);
         EXPECT_EQ(parallel.shape->position().y, rotates ? 6.0 : 1.0);
     }

@@ -8,20 +8,20 @@ namespace {
 using transform_test = engine_test;
 
 transform some_similarity() {
-    transform result = transform::rotation_about({2, -1}, 3, 4);
+    transform result = transform().set_rotation_about({2, -1}, 3, 4);
     result.scale_about({1, 5}, 2.5);
     result.add_offset_1(0.5);
     return result;
 }
 
 TEST_F(transform_test, positive_angles_turn_clockwise_about_the_centre) {
-    EXPECT_TRUE(transform::rotation_by(quarter_turn).apply_to_point({1, 0}).equals({0, -1}));
-    EXPECT_TRUE(transform::rotation_about({5, 5}, 7, 0).apply_to_point({6, 5}).equals({5, 4}));
-    EXPECT_TRUE(transform::rotation_about({5, 5}, 1e-9, 0).is_identity());
+    EXPECT_TRUE(transform().set_rotation_angle(quarter_turn).apply_to_point({1, 0}).equals({0, -1}));
+    EXPECT_TRUE(transform().set_rotation_about({5, 5}, 7, 0).apply_to_point({6, 5}).equals({5, 4}));
+    EXPECT_TRUE(transform().set_rotation_about({5, 5}, 1e-9, 0).is_identity());
 }
 
 TEST_F(transform_test, composes_right_to_left_and_inverts) {
-    const transform outer = some_similarity(), inner = transform::rotation_about({-3, 1}, 1, -2);
+    const transform outer = some_similarity(), inner = transform().set_rotation_about({-3, 1}, 1, -2);
     const vector2 point{0.3, 7};
     EXPECT_TRUE(
         (outer * inner).apply_to_point(point).equals(outer.apply_to_point(inner.apply_to_point(point))));
@@ -33,8 +33,8 @@ TEST_F(transform_test, composes_right_to_left_and_inverts) {
 }
 
 TEST_F(transform_test, opposite_rotations_have_a_quarter_turn_between_them) {
-    const transform half_way =
-        transform::average(transform::translation_by({2, 0}), transform::rotation_by(half_turn));
+    const transform half_way = transform().set_average(transform().set_translation({2, 0}),
+                                                       transform().set_rotation_angle(half_turn));
     EXPECT_NEAR(half_way.angle(), -quarter_turn, 1e-12);
     EXPECT_TRUE(half_way.translation.equals({1, 0}));
 }

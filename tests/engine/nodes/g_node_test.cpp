@@ -111,9 +111,9 @@ TEST_F(rigid_motion, a_slip_of_one_node_is_told_from_a_motion_of_all) {
     g_node *origin = &point(), *twin = &point(), *east = &point(4.0, 0.0), *north = &point(1.0, 3.0);
     g_node *level = &line({0.0, 1.0}), *higher = &line({5.0, 2.0}), *slanted = &line({2.0, 0.0}, {1.0, 1.0});
     g_node *round = &circle({2.0, 2.0}, 1.0);
-    const transform along = transform::translation_by({0.001, 0.0});
-    const transform across = transform::translation_by({0.0, 0.001});
-    const transform turn = transform::rotation_about({2.0, 0.0}, 0.001, 1.0);
+    const transform along = transform().set_translation({0.001, 0.0});
+    const transform across = transform().set_translation({0.0, 0.001});
+    const transform turn = transform().set_rotation_about({2.0, 0.0}, 0.001, 1.0);
     transform growth;
     growth.offset_1 = 0.001;
 

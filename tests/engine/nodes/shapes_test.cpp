@@ -63,7 +63,7 @@ TEST_F(shapes, each_mode_composes_its_transforms_in_order) {
 }
 
 TEST_F(shapes, an_absorbed_scale_gives_the_scaled_shape) {
-    transform motion = transform::rotation_about({2.0, 1.0}, 0.6, 0.8);
+    transform motion = transform().set_rotation_about({2.0, 1.0}, 0.6, 0.8);
     motion.scale_about({-1.0, 4.0}, 3.0);
 
     solve_circle circle({1.0, 2.0}, 2.0);
@@ -131,7 +131,7 @@ TEST_F(shapes, a_target_becomes_the_current_transform_whatever_lies_underneath) 
     shape.rotate_current_about({3.0, 0.0}, 0.6, 0.8);
     shape.commit_transforms(false);
     set_evaluation_mode(MODE_FIRST_ON_SECOND);
-    shape.move_current_to(transform::translation_by({4.0, 0.0}), true);
+    shape.move_current_to(transform().set_translation({4.0, 0.0}), true);
     EXPECT_TRUE(is_near(shape.line_point(), {5.0, 1.0}));
     EXPECT_TRUE(is_near(shape.line_direction(), {0.0, 1.0}));
 }

@@ -233,7 +233,7 @@ TEST(cluster_dragging_a_crank_rocker, full_turns_in_long_steps_stay_on_their_bra
 
     const vector2 start = pulled.position;
     for (int step = 1; step <= 10; ++step) {
-        const transform turn = transform::rotation_by(0.4 * std::numbers::pi * step);
+        const transform turn = transform().set_rotation_angle(0.4 * std::numbers::pi * step);
         drawing.drag(pulled, motion(turn.displacement_of(start)), GRX_DT_TRANSLATION);
         EXPECT_EQ(drawing.last_drag_result(), GRX_DRAG_SUCCEEDED);
         EXPECT_GT(cross(d.position - b.position, c.position - b.position), 0.0) << "step " << step;

@@ -24,7 +24,7 @@ TEST_F(geometry_moves_test, two_geometries_give_back_the_motion_that_they_receiv
         {&point, &other_point}, {&point, &line}, {&line, &point}, {&line, &other_line}};
 
     for (const double angle : {0.0, 0.7, -2.9}) {
-        transform wanted = transform::rotation_by(angle);
+        transform wanted = transform().set_rotation_angle(angle);
         wanted.translate({7, -2});
         for (const auto &[first, second] : frames) {
             const solve_geometry_copy first_target = moved_copy(*first, wanted);

@@ -48,7 +48,7 @@ protected:
     vector2 any_place() { return {uniform(-20.0, 20.0), uniform(-20.0, 20.0)}; }
     vector2 any_direction() { return heading(uniform(0.0, full_turn)); }
     transform any_motion() {
-        return transform::translation_by(any_place()) * transform::rotation_by(uniform(-3.0, 3.0));
+        return transform().set_translation(any_place()) * transform().set_rotation_angle(uniform(-3.0, 3.0));
     }
 
     static vector2 heading(double angle) { return {std::cos(angle), std::sin(angle)}; }

@@ -118,7 +118,7 @@ using rigid_frame_collector_test = three_connections_test;
 
 TEST_F(rigid_frame_collector_test, takes_the_first_two_geometries_that_differ) {
     const g_node &first = point({1, 0}), &same_place = circle({1, 0}, 2), &second = point({3, 0});
-    transform wanted = transform::rotation_about({1, 0}, 1.0, 0.0);
+    transform wanted = transform().set_rotation_about({1, 0}, 1.0, 0.0);
     wanted.offset_1 = 4.0;
 
     rigid_frame_collector collector;

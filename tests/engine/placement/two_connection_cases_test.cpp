@@ -63,7 +63,7 @@ TEST_F(two_connection_cases, a_body_reaches_every_pair_of_distances_that_has_a_s
             const bool translate_only = !parallel && (figure == point_and_line || coin());
             const int orientation =
                 side_case_two_distances(first, second, {.translate_only = translate_only});
-            const transform away = translate_only ? transform::translation_by(any_place()) : any_motion();
+            const transform away = translate_only ? transform().set_translation(any_place()) : any_motion();
             for (g_node *member : own)
                 member->shape->transform_by_current(away);
 
