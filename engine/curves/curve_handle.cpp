@@ -11,10 +11,7 @@ namespace sketch_solver {
 
 namespace {
 
-bool second_stage_shows() {
-    const evaluation_mode mode = current_evaluation_mode();
-    return mode == MODE_FIRST_ON_SECOND || mode == MODE_THIRD_ON_SECOND;
-}
+bool second_stage_shows() { return composes_second_transform(current_evaluation_mode()); }
 
 bool third_is_selected() { return writes_third_transform(current_evaluation_mode()); }
 

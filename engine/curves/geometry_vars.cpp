@@ -17,7 +17,7 @@ geometry_vars::geometry_vars(solve_geometry *shape) : geometry(shape) { init_var
 
 void geometry_vars::init_var_scales() {
     derivative.fill(0.0);
-    step_bound.fill(linear_resolution() / angular_resolution());
+    step_bound.fill(model_size());
 
     const double turn_bound = angular_scale * largest_turn;
     switch (geometry_kind()) {

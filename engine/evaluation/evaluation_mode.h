@@ -20,6 +20,10 @@ constexpr bool writes_third_transform(evaluation_mode mode) {
     return mode == MODE_THIRD || mode == MODE_THIRD_ON_SECOND || mode == MODE_THIRD_AGAINST_FIRST;
 }
 
+constexpr bool composes_second_transform(evaluation_mode mode) {
+    return mode == MODE_FIRST_ON_SECOND || mode == MODE_THIRD_ON_SECOND;
+}
+
 /// How the geometry of one partition is looked at just now.
 struct evaluation_mode_record {
     /// Lengths below this are rounding noise at the extent of the partition's geometry.

@@ -56,6 +56,8 @@ inline resolution_context &current_context() { return *current_state.context; }
 inline const option_record &current_options() { return current_context().options; }
 inline double linear_resolution() { return current_context().linear_resolution; }
 inline double angular_resolution() { return current_context().angular_resolution; }
+/// The length over which the angular resolution adds up to the linear one.
+inline double model_size() { return linear_resolution() / angular_resolution(); }
 
 /// False for a coordinate or size that is too large to be resolved, or no number at all.
 inline bool is_in_range(double length) { return std::abs(length) <= current_context().largest_length; }

@@ -142,7 +142,7 @@ void connector::expire_change(bool re_evaluation_only) {
         change_mode = UNCHANGED;
 }
 
-void connector::update_value_access(bool /*with_direction*/) { access->refresh(true); }
+void connector::update_value_access(bool with_direction) { access->refresh(with_direction); }
 
 void connector::set_value(double value) { access->set_value(value); }
 

@@ -6,6 +6,7 @@
 #include "engine/evaluation/evaluation_state.h"
 #include "engine/interface/callback_dispatch.h"
 #include "engine/nodes/g_node.h"
+#include "engine/placement/kind_freedoms.h"
 
 #include <cassert>
 #include <cmath>
@@ -19,17 +20,13 @@ bool is_length_type(dimension_type_code type) {
     return type == GRX_DISTANCE || type == GRX_RADIUS || type == GRX_MAJOR_RADIUS || type == GRX_MINOR_RADIUS;
 }
 
-bool is_curved(const solve_geometry &shape) {
-    return shape.kind == GRX_CIRCLE || shape.kind == GRX_CIRCLE_IN_SET || shape.folded_kind() == GRX_ELLIPSE;
-}
-
 /// The application gives the help on such a curve as a parameter, and on all others as a point.
 bool takes_help_parameter(const solve_geometry &shape) {
     return shape.kind == GRX_PARAMETRIC || shape.kind == GRX_SPLINE || shape.kind == GRX_OFFSET_OF_CURVE;
 }
 
 bool can_end_directed_distance(const solve_geometry *shape) {
-    return shape && (shape->kind == GRX_POINT || is_curved(*shape));
+    return shape && (shape->kind == GRX_POINT || is_curved_kind(*shape));
 }
 
 std::optional<vector2> application_help_point(void *application, const solve_geometry &shape) {
@@ -41,12 +38,12 @@ std::optional<vector2> application_help_point(void *application, const solve_geo
 
 bool type_takes_help(dimension_type_code type, const solve_geometry &first, const solve_geometry &second) {
     if (type == GRX_COINCIDENT)
-        return !is_curved(first) || !is_curved(second);
+        return !is_curved_kind(first) || !is_curved_kind(second);
     return type == GRX_DISTANCE || type == GRX_TANGENT || type == GRX_NORMAL;
 }
 
 bool end_takes_help(const dimension_value_access &access, const solve_geometry &shape) {
-    if (!is_curved(shape))
+    if (!is_curved_kind(shape))
         return false;
     if (access.record)
         return access.record->help_count() > 0;
@@ -304,10 +301,8 @@ void dimension_value_access::reload_held_help() {
 void dimension_value_access::release_help(int stage, bool always_reload) {
     for_each_help([&](help_end &help) {
         help.handle.held = false;
-        if (!help.handle.is_fixed())
-            help.handle.commit_step(stage == STAGE_FIRST);
-        const evaluation_mode mode = current_evaluation_mode();
-        if (always_reload || (mode != MODE_FIRST_ON_SECOND && mode != MODE_THIRD_ON_SECOND))
+        help.handle.commit_step(stage == STAGE_FIRST);
+        if (always_reload || !composes_second_transform(current_evaluation_mode()))
             load_help(help);
         help.moved = false;
     });

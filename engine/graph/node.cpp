@@ -18,8 +18,7 @@ using member_array = small_array<node *, short_list>;
 bool sort_keys_only = false;
 
 bool node_sort_compare(const node *a, const node *b) {
-    const int order = sort_keys_only ? 0 : a->compare_to(*b);
-    return order != 0 ? order == 1 : a->sort_key() > b->sort_key();
+    return sort_keys_only ? a->sort_key() > b->sort_key() : node_compare(*a, *b);
 }
 
 member_array members_of(const node_list &list) {
@@ -174,7 +173,7 @@ void node_list::shuffle() {
 
 bool node_compare(const node &a, const node &b) {
     const int order = a.compare_to(b);
-    return order != 0 ? order == 1 : a.sort_key() >= b.sort_key();
+    return order != 0 ? order == 1 : a.sort_key() > b.sort_key();
 }
 
 void set_sort_keys_only(bool keys_only) { sort_keys_only = keys_only; }

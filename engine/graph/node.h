@@ -159,7 +159,7 @@ private:
     int count_ = 0;
 };
 
-/// Whether `a` may stand ahead of `b`: by `compare_to`, then by descending sort key.
+/// Whether `a` stands ahead of `b`: by `compare_to`, then by descending sort key.
 bool node_compare(const node &a, const node &b);
 
 /// Makes every sort of the process ignore `compare_to`, so that order no longer depends on geometry.

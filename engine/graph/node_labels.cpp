@@ -6,6 +6,7 @@
 #include "engine/graph/small_array.h"
 #include "engine/nodes/g_node.h"
 #include "engine/placement/dimension_measures.h"
+#include "engine/placement/kind_freedoms.h"
 
 #include <algorithm>
 #include <cmath>
@@ -309,7 +310,7 @@ bool label_rigid_group(g_node &geometry, int label, label_pass pass, const d_nod
 
 int assign_rigid_labels(g_node &geometry, int label, label_pass pass) {
     if (geometry.is_auxiliary_node()) {
-        geometry.rigid_label = -1;
+        geometry.rigid_label = AUXILIARY_LABEL;
         return label;
     }
     if (!geometry.is_parametric_or_spline() && !geometry.is_set_node())
@@ -419,7 +420,7 @@ bool g_node::same_label(const g_node &other, group_variant variant) const {
     case VARIANT_LINE_DISTANCE:
         return same_extra_label(other);
     case VARIANT_OFFSET:
-        return same_set(other) || &shape->underlying_geometry() == &other.shape->underlying_geometry();
+        return same_set(other) || same_offset_base(*shape, *other.shape);
     default:
         return false;
     }

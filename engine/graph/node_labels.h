@@ -18,6 +18,9 @@ namespace sketch_solver {
 class d_node;
 class g_node;
 
+/// The rigid label of a node that is no geometry, and so is identical to nothing.
+inline constexpr int AUXILIARY_LABEL = -1;
+
 /// Which connections a label walk follows.
 enum label_pass : int {
     LABEL_IN_PLAY,     ///< those that are to be solved, after a look at what held geometry implies

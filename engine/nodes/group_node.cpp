@@ -51,8 +51,7 @@ bool group_node::finish_solution(const finish_options &options) {
 
 bool group_node::scale_members(bool refresh) {
     const std::optional<scaling_about_point> scaling = compute_scale();
-    const double model_size = linear_resolution() / angular_resolution();
-    if (!scaling || !(scaling->factor >= angular_resolution() && scaling->factor <= model_size))
+    if (!scaling || !(scaling->factor >= angular_resolution() && scaling->factor <= model_size()))
         return false;
     if (std::abs(scaling->factor - 1.0) < epsilon)
         return true;

@@ -2,6 +2,7 @@
 
 #include "engine/evaluation/node_graph.h"
 #include "engine/graph/midpoint_d_node.h"
+#include "engine/graph/node_labels.h"
 #include "engine/nodes/local_solving.h"
 #include "engine/nodes/refiling.h"
 #include "engine/numeric/numeric_cluster.h"
@@ -12,7 +13,7 @@ namespace sketch_solver {
 
 hub_node::hub_node(d_node &constraint, node_list &list, hub_code initial_code)
     : g_node(nullptr, list, GRX_HUB), code(initial_code), constraint_(&constraint) {
-    rigid_label = -1;
+    rigid_label = AUXILIARY_LABEL;
     freedoms = 0;
 }
 

@@ -54,10 +54,6 @@ struct curve_discontinuity {
     curve_values values;
 };
 
-constexpr bool composes_second_transform(evaluation_mode mode) {
-    return mode == MODE_FIRST_ON_SECOND || mode == MODE_THIRD_ON_SECOND;
-}
-
 /// Points and circles fold to GRX_POINT, all other curves but lines to GRX_ELLIPSE.
 constexpr geometry_type_code fold_kind(geometry_type_code kind) {
     switch (kind) {

@@ -85,9 +85,8 @@ double cluster_stepper::merit() {
 }
 
 void cluster_stepper::fill_jacobian() {
-    const double model_size = linear_resolution() / angular_resolution();
     jacobian.reshape(cluster.rows, cluster.unknowns);
-    step_bounds.fill(std::min(model_size, 2.0 * cluster.scale_with_origin));
+    step_bounds.fill(std::min(model_size(), 2.0 * cluster.scale_with_origin));
     for_each_row_owner(cluster, [&](equation &owner) { owner.add_derivatives(jacobian, step_bounds); });
 }
 

@@ -65,7 +65,7 @@ void numeric_cluster::clear_equations() {
 
 double numeric_cluster::default_scale() {
     constexpr double share_of_model_size = 0.36;
-    return share_of_model_size * linear_resolution() / angular_resolution();
+    return share_of_model_size * model_size();
 }
 
 /// A full turn weighs as much as a move across the cluster.

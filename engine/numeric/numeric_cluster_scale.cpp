@@ -43,7 +43,7 @@ std::optional<double> sizing_radius(const g_node &geometry) {
 /// that differ by less than `margin` the earlier wins.
 template <class Measure>
 void bring_forward(std::vector<member_record> &members, std::size_t place, double margin, Measure measure) {
-    double smallest = linear_resolution() / angular_resolution();
+    double smallest = model_size();
     std::size_t found = 0;
     for (std::size_t i = 0; i < members.size(); ++i) {
         if (const std::optional<double> value = measure(*members[i].node); value && *value < smallest) {

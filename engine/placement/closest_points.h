@@ -17,6 +17,7 @@ struct closest_pair {
     vector2 on_second;
 
     double gap() const { return (on_second - on_first).length(); }
+    double gap_along(vector2 direction) const { return std::abs(dot(on_second - on_first, direction)); }
 };
 
 vector2 project_point_on_line(vector2 point, const solve_geometry &line);

@@ -80,18 +80,6 @@ placement_level place_from_centre_and_rim(const solve_geometry &circle, const pl
     return move_to_distance_from(shifted, rim.rim_move(shifted), motion);
 }
 
-/// The cases solve equations in which radii and distances have signs; not every root is a circle that
-/// touches.
-bool rim_holds_after(const transform &motion, const placing_link &link, const g_node &circle,
-                     const cluster_node *context) {
-    const g_node &own = *link.end.owner_node();
-    // The help points of a link on the circle's mirror image cannot be compared on this side.
-    if (!link.holds_rim_of(circle) || (context && &own != &circle))
-        return true;
-    const solve_geometry_copy moved = moved_copy(*own.shape, motion);
-    return link.move.with_first(moved).is_satisfied();
-}
-
 } // namespace
 
 placement_level place_pair_circles(g_node &circle, link_end &first, link_end &second,
@@ -115,8 +103,7 @@ placement_level place_pair_circles(g_node &circle, link_end &first, link_end &se
         level = place_from_two_rims(start, one, other, request.orientation, step);
 
     if (!level || !at_least_resolution(moved_copy(*circle.shape, step).circle_radius()) ||
-        !rim_holds_after(step, one, circle, request.context) ||
-        !rim_holds_after(step, other, circle, request.context))
+        !one.rim_holds_after(step, circle) || !other.rim_holds_after(step, circle))
         return LEVEL_NOT_PLACED;
     step.compose(motion);
     return limited_to(level, std::min(one.level(), other.level()));

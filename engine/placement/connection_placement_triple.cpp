@@ -16,17 +16,12 @@ namespace sketch_solver {
 
 namespace {
 
-bool is_midpoint_spoke(const link_end *end) {
-    const dimension_type_code type = end->connection()->type;
-    return type == GRX_MIDPOINT_END_SPOKE || type == GRX_MIDPOINT_SPOKE;
-}
-
 bool has_closed_form(const link_end *end) {
     // not handled yet: a connection that ends at a parameter point of a curve
     if (end->connection()->type == GRX_PARAMETER_LINK)
         return false;
     const geometry_type_code known = end->far_node()->folded_kind();
-    return known == GRX_POINT || known == GRX_LINE || is_midpoint_spoke(end);
+    return known == GRX_POINT || known == GRX_LINE || is_midpoint_spoke(*end);
 }
 
 /// The three link ends with those on the rim first; both groups keep their order.
@@ -38,12 +33,14 @@ struct sorted_ends {
 /// Nothing when no construction takes these connections.
 std::optional<sorted_ends> sort_ends(const g_node &circle, const std::array<link_end *, 3> &ends,
                                      const cluster_node *context) {
-    if (!std::ranges::all_of(ends, has_closed_form) || std::ranges::count_if(ends, is_midpoint_spoke) > 1)
+    const auto spokes =
+        std::ranges::count_if(ends, [](const link_end *end) { return is_midpoint_spoke(*end); });
+    if (spokes > 1 || !std::ranges::all_of(ends, has_closed_form))
         return std::nullopt;
 
     // A cluster node has links only on the circle and its images.
     const auto holds_rim = [&](const link_end *end) {
-        return !is_midpoint_spoke(end) && (context || link_holds_rim(*end, circle));
+        return !is_midpoint_spoke(*end) && (context || link_holds_rim(*end, circle));
     };
     sorted_ends sorted;
     const auto first_on_centre = std::ranges::copy_if(ends, sorted.ends.begin(), holds_rim).out;
@@ -52,17 +49,6 @@ std::optional<sorted_ends> sort_ends(const g_node &circle, const std::array<link
     if (sorted.on_rim == 0)
         return std::nullopt;
     return sorted;
-}
-
-/// A construction knows only the positions and signs, so its circle may touch in a way that the dimension
-/// does not mean.
-bool rim_holds_after(const placing_link &link, const g_node &circle, const placement_request &request,
-                     const transform &motion) {
-    const solve_geometry &own = *link.end.owner_node()->shape;
-    if (request.context && own.application_geometry != circle.shape->application_geometry)
-        return true; // The link hangs on a mirror image, which is placed later.
-    const solve_geometry_copy moved = moved_copy(own, motion);
-    return link.rim_move(moved).is_satisfied();
 }
 
 /// Two connections place the centre, and the third then gives the radius.
@@ -77,7 +63,7 @@ placement_level place_centre_then_radius(const g_node &circle, const sorted_ends
 
     const solve_geometry_copy moved = moved_copy(*circle.shape, motion);
     const placement_level radius_level = move_to_distance_from(moved, rim.rim_move(moved), motion);
-    if (radius_level == LEVEL_NOT_PLACED || !rim_holds_after(rim, circle, request, motion))
+    if (radius_level == LEVEL_NOT_PLACED || !rim.rim_holds_after(motion, circle))
         return LEVEL_NOT_PLACED;
     return limited_to(limited_to(radius_level, centre_level), rim.level());
 }
@@ -99,7 +85,7 @@ placement_level place_all_at_once(const g_node &circle, const sorted_ends &sorte
 
     placement_level level = place_circle_from_three(connections, request.orientation, motion);
     for (int index = 0; index < 3 && level != LEVEL_NOT_PLACED; ++index) {
-        if (index < sorted.on_rim && !rim_holds_after(links[index], circle, request, motion))
+        if (index < sorted.on_rim && !links[index].rim_holds_after(motion, circle))
             return LEVEL_NOT_PLACED;
         level = limited_to(level, links[index].level());
     }
@@ -127,7 +113,7 @@ int record_side_from_three(g_node &circle, link_end &first, link_end &second, li
         return record_side_by_pair_class(*middle, *last, request);
 
     // The relation chooses between the two bisectors of crossing lines, so it is needed first.
-    if (is_midpoint_spoke(last))
+    if (is_midpoint_spoke(*last))
         hub_record_relation(*last->dimension());
     const placing_link rim_link(*rim, request), middle_link(*middle, request), last_link(*last, request);
     return record_circle_from_three({{rim_link.move, middle_link.move, last_link.move}, sorted->on_rim == 2});

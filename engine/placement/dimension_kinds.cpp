@@ -15,12 +15,6 @@ bool is_collection(geometry_type_code kind) {
 }
 
 bool has_centre(geometry_type_code kind) { return fold_kind(kind) == GRX_POINT || kind == GRX_ELLIPSE; }
-bool is_curved(geometry_type_code kind) { return is_circular_kind(kind) || fold_kind(kind) == GRX_ELLIPSE; }
-
-bool same_base(const solve_geometry &first, const solve_geometry &second) {
-    return &first.underlying_geometry() == &second.underlying_geometry();
-}
-
 bool two_kinds_allowed(dimension_type_code type, const solve_geometry &first, const solve_geometry &second) {
     const auto [lower, higher] = std::minmax(first.kind, second.kind);
     const bool has_value = lower == GRX_VALUE || higher == GRX_VALUE;
@@ -34,11 +28,11 @@ bool two_kinds_allowed(dimension_type_code type, const solve_geometry &first, co
     case GRX_CONCENTRIC:
         return has_centre(lower) && has_centre(higher);
     case GRX_COINCIDENT:
-        return !has_value && (lower == GRX_POINT || same_base(first, second) ||
+        return !has_value && (lower == GRX_POINT || same_offset_base(first, second) ||
                               (are_like_kinds(lower, higher) && !is_offset_kind(lower)));
     case GRX_TANGENT:
     case GRX_NORMAL:
-        return is_curved(higher) && lower != GRX_POINT;
+        return is_curved_kind(higher) && lower != GRX_POINT;
     case GRX_EQUAL_RADIUS:
         return is_circular_kind(lower) && is_circular_kind(higher);
     case GRX_DEPENDENCE:
@@ -96,7 +90,7 @@ bool equal_distance_pairs_allowed(dimension_type_code type, const solve_geometry
 bool equal_distance_pair_allowed(const solve_geometry &from, const solve_geometry &to) {
     const auto [lower, higher] = std::minmax(from.kind, to.kind);
     if (is_offset_kind(higher))
-        return same_base(from, to);
+        return same_offset_base(from, to);
     return higher <= GRX_CIRCLE && (lower == GRX_POINT || lower == higher);
 }
 

@@ -43,7 +43,7 @@ double handle_distance(const curve_handle &first, const curve_handle &second) {
 double gap_along(const std::optional<closest_pair> &points, std::optional<vector2> direction) {
     if (!points)
         return std::numeric_limits<double>::infinity();
-    return direction ? std::abs(dot(points->on_second - points->on_first, *direction)) : points->gap();
+    return direction ? points->gap_along(*direction) : points->gap();
 }
 
 double gap_without_help(int code, const solve_geometry &first, const solve_geometry &second) {
@@ -61,7 +61,7 @@ double gap_without_help(int code, const solve_geometry &first, const solve_geome
         return signs.first * first.circle_radius() - signs.second * second.circle_radius();
     }
     const auto points = closest_points(second, first);
-    return points ? points->gap() : -linear_resolution() / angular_resolution();
+    return points ? points->gap() : -model_size();
 }
 
 } // namespace
@@ -169,7 +169,7 @@ double measure_dimension(const solve_geometry &first, const solve_geometry &seco
     case GRX_COINCIDENT:
     case GRX_TANGENT:
         if (type == GRX_DISTANCE && (is_offset_kind(first) || is_offset_kind(second)) &&
-            &first.underlying_geometry() == &second.underlying_geometry())
+            same_offset_base(first, second))
             return std::abs(first.offset_distance() - second.offset_distance());
         if (are_coincident_circles(type, first, second)) {
             // The two errors must not cancel, as they would for a circle that touches from inside.

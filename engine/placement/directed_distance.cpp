@@ -31,10 +31,6 @@ candidates extreme_points(const solve_geometry &shape, const dimension_value_acc
     return {nearer_ahead ? ahead : behind};
 }
 
-double gap_along(const closest_pair &pair, vector2 direction) {
-    return std::abs(dot(pair.on_second - pair.on_first, direction));
-}
-
 std::optional<closest_pair> nearest_pair(const solve_geometry &first, const solve_geometry &second,
                                          const dimension_value_access &access, vector2 direction,
                                          const measuring_lines &lines) {
@@ -43,7 +39,7 @@ std::optional<closest_pair> nearest_pair(const solve_geometry &first, const solv
     for (vector2 from : extreme_points(first, access, direction, lines[0]))
         for (vector2 to : on_second)
             if (const closest_pair pair{from, to};
-                !nearest || gap_along(pair, direction) < gap_along(*nearest, direction))
+                !nearest || pair.gap_along(direction) < nearest->gap_along(direction))
                 nearest = pair;
     return nearest;
 }
@@ -59,7 +55,7 @@ std::optional<double> distance_along_direction(const solve_geometry &first, cons
                                                const dimension_value_access &access, vector2 direction,
                                                const measuring_lines &lines) {
     const std::optional<closest_pair> nearest = nearest_pair(first, second, access, direction, lines);
-    return nearest ? std::optional(gap_along(*nearest, direction)) : std::nullopt;
+    return nearest ? std::optional(nearest->gap_along(direction)) : std::nullopt;
 }
 
 } // namespace sketch_solver

@@ -51,8 +51,7 @@ shape_values read_values(const solve_geometry &shape) {
 }
 
 shape_values read_trial_values(const solve_geometry &shape) {
-    const evaluation_mode mode = current_evaluation_mode();
-    const bool on_second = mode == MODE_FIRST_ON_SECOND || mode == MODE_THIRD_ON_SECOND;
+    const bool on_second = composes_second_transform(current_evaluation_mode());
     const evaluation_mode_scope trial(on_second ? MODE_THIRD_ON_SECOND : MODE_THIRD);
     return read_values(shape);
 }

@@ -6,6 +6,7 @@
 #include "engine/placement/geometry_tests.h"
 #include "engine/placement/mirror_moves.h"
 #include "engine/placement/move_to_transforms.h"
+#include "engine/placement/point_line_cases.h"
 #include "engine/placement/side_codes.h"
 
 #include <cassert>
@@ -40,11 +41,6 @@ void change_ellipse_radii(solve_geometry &ellipse, double major_change, double m
     ellipse.set_ellipse_minor_radius(ellipse.ellipse_minor_radius() + minor_change);
 }
 
-/// Adds the turn about `centre` that takes the direction `from` to `to`.
-void turn_onto(transform &motion, vector2 centre, vector2 from, vector2 to) {
-    motion.rotate_about(centre, cross(to, from), dot(to, from));
-}
-
 /// A geometry and where it is to go.
 struct shape_pair {
     const solve_geometry &from;
@@ -61,9 +57,9 @@ bool fit_point_and_other(transform &motion, shape_pair point, shape_pair other, 
     const vector2 end = point.to.position();
     const bool other_is_point = other.from.folded_kind() == GRX_POINT;
     if (rotate && other_is_point)
-        turn_onto(motion, start, other.from.position() - start, other.to.position() - end);
+        turn_onto(other.from.position() - start, other.to.position() - end, start, motion);
     else if (rotate)
-        turn_onto(motion, start, other.from.direction(), other.to.direction());
+        turn_onto(other.from.direction(), other.to.direction(), start, motion);
     motion.translate(end - start);
 
     if (other_is_point)
@@ -74,7 +70,7 @@ bool fit_point_and_other(transform &motion, shape_pair point, shape_pair other, 
 /// Turns about `pivot`, if at all, and then shifts straight across onto the target line.
 void fit_line(transform &motion, shape_pair line, vector2 pivot, bool rotate) {
     if (rotate)
-        turn_onto(motion, pivot, line.from.line_direction(), line.to.line_direction());
+        turn_onto(line.from.line_direction(), line.to.line_direction(), pivot, motion);
     const vector2 place = motion.apply_to_point(line.from.line_point());
     motion.translate(project_point_on_line(place, line.to) - place);
 }
@@ -92,7 +88,7 @@ bool fit_two_lines(transform &motion, shape_pair line, shape_pair other, bool ro
     const auto target_corner = line_intersection(line.to, other.to);
     if (corner && target_corner) {
         if (rotate)
-            turn_onto(motion, *corner, line.from.line_direction(), line.to.line_direction());
+            turn_onto(line.from.line_direction(), line.to.line_direction(), *corner, motion);
         motion.translate(*target_corner - *corner);
     } else {
         fit_line(motion, line, line_intersection(line.from, line.to).value_or(line.from.line_point()),
@@ -248,6 +244,10 @@ void make_perpendicular_nearest(solve_geometry &shape, const solve_geometry &tar
     apply_move(move_to_perpendicular_nearest, shape, target);
 }
 
+void make_identical(solve_geometry &shape, const solve_geometry &target, int side_code) {
+    apply_move(move_to_identical, shape, target, side_code);
+}
+
 void make_identical_nearest(solve_geometry &shape, const solve_geometry &target) {
     apply_move(move_to_identical_nearest, shape, target);
 }
@@ -276,47 +276,6 @@ void make_mirror_image(solve_geometry &shape, const solve_geometry &original, co
 void reflect_in_line(solve_geometry &shape, const solve_geometry &axis) {
     // The motion is complete before it is applied, so the shape can be its own original.
     make_mirror_image(shape, shape, axis, SIDE_POSITIVE);
-}
-
-void make_identical(solve_geometry &shape, const solve_geometry &target, int side_code) {
-    switch (shape.kind) {
-    case GRX_POINT:
-    case GRX_CIRCLE_IN_SET:
-        make_same_position(shape, target);
-        break;
-    case GRX_LINE:
-        make_parallel(shape, target, side_code);
-        shape.translate_current(project_point_on_line(shape.line_point(), target) - shape.line_point());
-        break;
-    case GRX_CIRCLE:
-        make_same_position(shape, target);
-        shape.set_circle_radius(target.circle_radius());
-        break;
-    case GRX_ELLIPSE:
-        make_parallel(shape, target, side_code);
-        make_same_position(shape, target);
-        shape.set_ellipse_major_radius(target.ellipse_major_radius());
-        shape.set_ellipse_minor_radius(target.ellipse_minor_radius());
-        break;
-    case GRX_PARAMETRIC:
-    case GRX_SPLINE:
-        make_parallel(shape, target, SAME_LEFT);
-        make_same_position(shape, target);
-        break;
-    case GRX_SCALABLE_SET:
-    case GRX_SET: {
-        transform motion;
-        fit_set(motion, {shape, target}, true);
-        apply_current_transform(motion, shape);
-        break;
-    }
-    case GRX_OFFSET_OF_CURVE:
-    case GRX_OFFSET_OF_ELLIPSE:
-        shape.set_offset_distance(target.offset_distance());
-        break;
-    default:
-        break;
-    }
 }
 
 bool move_set_to_identical(transform &motion, const solve_geometry &from, const solve_geometry &to,

@@ -4,17 +4,13 @@
 #include "engine/nodes/point_line_circle_shapes.h"
 #include "engine/placement/closest_points.h"
 #include "engine/placement/kind_freedoms.h"
+#include "engine/placement/point_line_cases.h"
 
 #include <cmath>
 
 namespace sketch_solver {
 
 namespace {
-
-/// Positive to the right of the line.
-double signed_distance(vector2 point, const solve_geometry &line) {
-    return cross(point - line.line_point(), line.line_direction());
-}
 
 /// How far the mirror image of `point` is from `image`. Moving the axis by some length moves the image by
 /// twice that, so this is compared with twice the tolerance.
@@ -38,7 +34,7 @@ std::optional<double> gap_within_pair(const solve_geometry &from, const solve_ge
             return std::nullopt;
         return distance_to_geometry(from.line_point(), to);
     }
-    if (&from.underlying_geometry() == &to.underlying_geometry())
+    if (same_offset_base(from, to))
         return std::abs(from.offset_distance() - to.offset_distance());
     if (const auto points = closest_points(to, from))
         return points->gap();
@@ -70,7 +66,7 @@ bool is_perpendicular_to_vector(vector2 vector, const solve_geometry &shape) {
 }
 
 bool point_on_line(const solve_geometry &line, vector2 point) {
-    return std::abs(signed_distance(point, line)) < linear_resolution();
+    return std::abs(offset_from_line(point, line)) < linear_resolution();
 }
 
 std::optional<vector2> line_intersection(const solve_geometry &first, const solve_geometry &second) {
@@ -188,10 +184,10 @@ bool positions_symmetric(const solve_geometry &first, const solve_geometry &seco
     case GRX_POINT:
     case GRX_CIRCLE:
     case GRX_CIRCLE_IN_SET:
-        return std::abs(signed_distance(first.position(), axis) + signed_distance(second.position(), axis)) <
-               2.0 * tolerance;
+        return std::abs(offset_from_line(first.position(), axis) +
+                        offset_from_line(second.position(), axis)) < 2.0 * tolerance;
     case GRX_LINE:
-        return std::abs(signed_distance(mirror_point_in_line(first.line_point(), axis), second)) <
+        return std::abs(offset_from_line(mirror_point_in_line(first.line_point(), axis), second)) <
                2.0 * tolerance;
     case GRX_ELLIPSE:
         return mirror_gap(first.position(), second.position(), axis) < 2.0 * tolerance;

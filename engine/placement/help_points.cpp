@@ -58,8 +58,7 @@ private:
         const auto help_point = help_point_to_resolve(shape, help, start);
         if (!help_point)
             return;
-        const evaluation_mode mode = current_evaluation_mode();
-        const bool both_stages = (mode == MODE_FIRST_ON_SECOND || mode == MODE_THIRD_ON_SECOND) &&
+        const bool both_stages = composes_second_transform(current_evaluation_mode()) &&
                                  !current_mode_record().from_saved_solution;
         const vector2 point =
             moved_with(*help_point, both_stages ? shape.current_transform() : shape.selected_transform());
@@ -109,10 +108,6 @@ std::optional<closest_pair> helped_touch_points(const solve_geometry &first, con
     if (!nearest_points(first, on_first, second, on_second, on_first, on_second))
         return std::nullopt;
     return closest_pair{on_first.point(), on_second.point()};
-}
-
-bool is_curved(const solve_geometry &shape) {
-    return is_circular_kind(shape) || shape.folded_kind() == GRX_ELLIPSE;
 }
 
 } // namespace
@@ -166,7 +161,7 @@ touch_match help_point_case(const solve_geometry &first, const solve_geometry &s
 
 int help_side_code(const solve_geometry &first, const solve_geometry &second,
                    const dimension_value_access &access) {
-    if (!is_curved(first) && !is_curved(second))
+    if (!is_curved_kind(first) && !is_curved_kind(second))
         return 0;
     const bool first_is_circle = is_circular_kind(first);
     const bool second_is_circle = is_circular_kind(second);

@@ -10,6 +10,11 @@ constexpr bool is_circular_kind(geometry_type_code kind) {
     return kind == GRX_CIRCLE || kind == GRX_CIRCLE_IN_SET;
 }
 
+/// A circle, an ellipse or any other curve that is no line.
+constexpr bool is_curved_kind(geometry_type_code kind) {
+    return is_circular_kind(kind) || fold_kind(kind) == GRX_ELLIPSE;
+}
+
 /// Has a direction, and so can take an angle.
 constexpr bool is_directed_kind(geometry_type_code kind) {
     return kind == GRX_LINE || kind == GRX_ELLIPSE || kind == GRX_PARAMETRIC || kind == GRX_SPLINE ||
@@ -78,10 +83,16 @@ constexpr int kind_rigid_freedoms(geometry_type_code kind) {
 // The same questions asked of a shape.
 
 inline bool is_circular_kind(const solve_geometry &shape) { return is_circular_kind(shape.kind); }
+inline bool is_curved_kind(const solve_geometry &shape) { return is_curved_kind(shape.kind); }
 inline bool is_directed_kind(const solve_geometry &shape) { return is_directed_kind(shape.kind); }
 inline bool is_offset_kind(const solve_geometry &shape) { return is_offset_kind(shape.kind); }
 inline int kind_freedoms(const solve_geometry &shape) { return kind_freedoms(shape.kind); }
 inline int kind_rigid_freedoms(const solve_geometry &shape) { return kind_rigid_freedoms(shape.kind); }
+
+/// A curve and its offset, two offsets of one curve, or one geometry twice.
+inline bool same_offset_base(const solve_geometry &first, const solve_geometry &second) {
+    return &first.underlying_geometry() == &second.underlying_geometry();
+}
 
 /// The current radius of a circle; every other kind counts as having none.
 inline double radius_or_zero(const solve_geometry &shape) {

@@ -8,10 +8,6 @@ namespace sketch_solver {
 
 namespace {
 
-// A direction pair code, less one, holds two bits.
-bool says_opposed(int code) { return ((code - 1) & 1) != 0; }
-bool says_right_turn(int code) { return ((code - 1) & 2) != 0; }
-
 void turn_to(const solve_geometry &moving, vector2 target, bool reversed, transform &motion) {
     turn_onto(moving.direction(), reversed ? -target : target, moving.position(), motion);
 }

@@ -90,6 +90,15 @@ pair_move placing_link::rim_move(const solve_geometry &circle) const {
     return rim;
 }
 
+bool placing_link::rim_holds_after(const transform &motion, const g_node &circle) const {
+    // The help points of a link on the circle's mirror image cannot be compared on this side.
+    const solve_geometry &own = *end.owner_node()->shape;
+    if (!holds_rim_of(circle) || (context && &own.source_geometry() != &circle.shape->source_geometry()))
+        return true;
+    const solve_geometry_copy moved = moved_copy(own, motion);
+    return move.with_first(moved).is_satisfied();
+}
+
 bool link_holds_rim(const link_end &end, const g_node &circle) {
     const g_node *own = end.owner_node();
     return (own == &circle || own->same_set(circle)) && !end.treats_node_as_point();

@@ -54,6 +54,10 @@ public:
     /// Whether that value is known; unlike `has_value` this does not depend on the radii.
     bool has_rim_value() const { return has_value || !connection.value_node_link(); }
 
+    /// Whether the connection holds once `circle` has had `motion`; true unless it is on the rim. The cases
+    /// solve equations in which radii and distances have signs, and not every root is a circle that touches.
+    bool rim_holds_after(const transform &motion, const g_node &circle) const;
+
 private:
     placing_link(link_end &own_end, dimension_value_access *own_access, const cluster_node *frame);
     void take_copies();

@@ -45,8 +45,9 @@ void record_side_of_point(const solve_geometry &point, const solve_geometry &lin
     const vector2 position = point.position();
     vector2 anchor = line.line_point();
     // The side is judged by an angle, which needs some distance from the anchor.
+    constexpr double share_of_model_size = 0.01;
     if ((position - anchor).length() < linear_resolution())
-        anchor += 0.01 * (linear_resolution() / angular_resolution()) * direction;
+        anchor += share_of_model_size * model_size() * direction;
 
     double sine = cross(unit_vector(position - anchor), direction);
     // A centre on the line belongs on the side away from where the circle is to touch.

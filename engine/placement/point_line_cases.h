@@ -25,9 +25,7 @@ constexpr recorded_side side_of(double signed_distance) {
 
 /// Whether a computed point is near enough to turn about: farther out than the model size, the rounding of
 /// an angle alone moves geometry by more than the resolution.
-inline bool is_usable_pivot(vector2 pivot) {
-    return pivot.length() <= linear_resolution() / angular_resolution();
-}
+inline bool is_usable_pivot(vector2 pivot) { return pivot.length() <= model_size(); }
 
 /// Composes onto `motion` the turn about `pivot` that takes the direction `from` to `to`.
 inline void turn_onto(vector2 from, vector2 to, vector2 pivot, transform &motion) {

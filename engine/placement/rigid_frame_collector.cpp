@@ -28,7 +28,9 @@ solve_geometry_copy shape_at(const g_node &geometry, const transform &target) {
 
 } // namespace
 
-bool orientation_fixes_frame(const g_node &geometry) { return kind_rigid_freedoms(*geometry.shape) == 3; }
+bool orientation_fixes_frame(const g_node &geometry) {
+    return kind_rigid_freedoms(*geometry.shape) == kind_rigid_freedoms(GRX_SET);
+}
 
 void rigid_frame_collector::anchor::hold(const g_node &geometry, const transform *wanted) {
     node = &geometry;

@@ -204,7 +204,7 @@ target_value dimension_target_value(int code, const solve_geometry &first, const
     case GRX_DISPLACEMENT:
         return {0.0};
     case GRX_PARALLEL:
-        return {code % 2 != 0 ? 0.0 : half_turn};
+        return {says_opposed(code) ? half_turn : 0.0};
     case GRX_PERPENDICULAR:
         return {code <= OPPOSED_LEFT ? quarter_turn : -quarter_turn};
     default:

@@ -89,6 +89,10 @@ int flip_side_code(int code, side_sign which);
 constexpr bool is_direct_side_code(int code) { return (code & direct_side_code_bit) != 0; }
 constexpr bool is_table_side_code(int code) { return code >= 1 && code <= 8; }
 
+// A `direction_pair`, less one, holds two bits.
+constexpr bool says_opposed(int code) { return ((code - 1) & 1) != 0; }
+constexpr bool says_right_turn(int code) { return ((code - 1) & 2) != 0; }
+
 // Codes of the present geometry
 
 direction_pair direction_pair_code(const solve_geometry &first, const solve_geometry &second);
