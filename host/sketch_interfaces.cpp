@@ -21,9 +21,11 @@ QEBBaseUnknown_var::~QEBBaseUnknown_var() {
 
 QEBBaseUnknown *QEBBaseUnknown_var::operator->() const {
     if (!_object)
-        throw QEBError("no object is held");
+        ThrowErrorNullVar();
     return _object;
 }
+
+void QEBBaseUnknown_var::ThrowErrorNullVar() const { throw QEBError("no object is held"); }
 
 QEBISpecObject::~QEBISpecObject() = default;
 

@@ -86,6 +86,7 @@ public:
     QEBBaseUnknown *GetPointer() const { return _object; }
     /// Raises a `QEBError` when nothing is held.
     QEBBaseUnknown *operator->() const;
+    [[noreturn]] void ThrowErrorNullVar() const;
 
 private:
     QEBBaseUnknown *_object;

@@ -122,3 +122,12 @@ HRESULT QEBQZCircle::GetLengthAtParam(double from, double to, double *length) co
     *length = GetRadius() * (to - from);
     return S_OK;
 }
+
+// Inherited behaviour under names of this class, which hosts link against.
+
+HRESULT QEBQZCircle::GetDiscretisation(const double &from, const double &to, const double &sag, int *count,
+                                       double **params, double **points) const {
+    return QEBQZEllipse::GetDiscretisation(from, to, sag, count, params, points);
+}
+
+void QEBQZCircle::ModifyAfter() { QEBQZEllipse::ModifyAfter(); }

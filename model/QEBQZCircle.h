@@ -33,4 +33,9 @@ public:
     /// `param` comes back within one turn of 0, on the side where the walk ends.
     HRESULT GetParamAtLength(double from, double length, double *param) const override;
     HRESULT GetLengthAtParam(double from, double to, double *length) const override;
+    HRESULT GetDiscretisation(const double &from, const double &to, const double &sag, int *count,
+                              double **params, double **points) const override;
+
+protected:
+    void ModifyAfter() override;
 };

@@ -39,3 +39,9 @@ void QEBQZConicBd::_ReflectLimits() {
     _start = -_start;
     _end = -_end;
 }
+
+// Inherited behaviour under names of this class, which hosts link against.
+
+void QEBQZConicBd::ApplyTransfo(QEBQZMathTransformation &transformation) {
+    QEBQZCurveBd::ApplyTransfo(transformation);
+}

@@ -14,6 +14,7 @@ public:
     void SetDirection(const QEBQZMathDirection &direction);
     HRESULT GetExcentricity(double *excentricity) const;
 
+    void ApplyTransfo(QEBQZMathTransformation &transformation) override;
     HRESULT GetResultGeometry(QEBPlane *plane, QEBGeometry *&geometry) const override;
 
 protected:

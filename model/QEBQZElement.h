@@ -32,7 +32,8 @@ public:
 
     virtual void SetNode(void *node);
     virtual void RemoveNode(sketch_solver::dimension_system *engine);
-    /// Makes the node if it is wanted, and answers it.
+    /// Makes the node if it is wanted, and answers it. An element that the engine refuses goes on wanting
+    /// one.
     virtual void *UpdateNode(sketch_solver::dimension_system *engine);
     virtual void UpdateDiagnostic(sketch_solver::dimension_system *engine);
     /// Null, `NODE_WANTED` or the node.

@@ -244,3 +244,7 @@ HRESULT QEBQZEllipse::GetDiscretisation(const double &from, const double &to, co
     std::move(samples).hand_over(*count, params, points);
     return S_OK;
 }
+
+// Inherited behaviour under names of this class, which hosts link against.
+
+void QEBQZEllipse::ModifyAfter() { QEBQZConic::ModifyAfter(); }

@@ -53,6 +53,8 @@ public:
                               double **params, double **points) const override;
 
 protected:
+    void ModifyAfter() override;
+
     /// The rule of `SetMajorRadius`, for one radius or for both.
     SKETCH_SOLVER_INTERNAL HRESULT _SetRadii(std::initializer_list<double *> radii, double radius,
                                              int strict);

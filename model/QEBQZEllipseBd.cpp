@@ -140,3 +140,9 @@ double QEBQZEllipseBd::_DistanceToArcEnds(const QEBQZMathPoint &point, double &p
     GetParamExtents(&low, &high);
     return _sense < 0 ? _DistanceToEnds(point, high, low, param) : _DistanceToEnds(point, low, high, param);
 }
+
+// Inherited behaviour under names of this class, which hosts link against.
+
+void QEBQZEllipseBd::ApplyTransfo(QEBQZMathTransformation &transformation) {
+    QEBQZConicBd::ApplyTransfo(transformation);
+}

@@ -36,6 +36,7 @@ public:
     HRESULT GetStartAngle(double *angle) const;
     HRESULT GetEndAngle(double *angle) const;
 
+    void ApplyTransfo(QEBQZMathTransformation &transformation) override;
     /// The distance to the arc, not to its support. `param` comes back within the extents.
     double EvalDistance(const QEBQZMathPoint &point, double &param) const override;
 

@@ -1,6 +1,7 @@
 #include "model/QEBQZGeometry.h"
 
 #include "engine/interface/dimension_system.h"
+#include "model/geometry_diagnostic.h"
 
 using namespace sketch_solver;
 
@@ -9,34 +10,6 @@ static_assert(FREE_RADIUS == +GRX_RADIUS_UNDERDEFINED &&
               FREE_MAJOR_RADIUS == +GRX_MAJOR_RADIUS_UNDERDEFINED &&
               FREE_MINOR_RADIUS == +GRX_MINOR_RADIUS_UNDERDEFINED && FREE_ANGLE == +GRX_ANGLE_UNDERDEFINED &&
               FREE_POSITION == +GRX_POSITION_UNDERDEFINED);
-
-namespace {
-
-QEB2DCstDiag diagnostic_of(g_status_code status) {
-    switch (status) {
-    case G_FIXED:
-    case G_FROZEN:
-    case G_WELL_DEFINED:
-        return QEB2DCstDiag::WellDefined;
-    case G_OVER_DEFINED:
-    case G_NON_ALGEBRAIC:
-        return QEB2DCstDiag::OverDefined;
-    case G_NOT_CONSISTENT:
-    case G_NOT_CONSISTENT_DIMENSIONS:
-    case G_NOT_CONSISTENT_OTHER:
-    case G_NOT_CONSISTENT_UNKNOWN:
-        return QEB2DCstDiag::NotConsistent;
-    case G_NOT_CHANGED:
-        return QEB2DCstDiag::NotChanged;
-    case G_UNDER_DEFINED:
-        return QEB2DCstDiag::UnderDefined;
-    case G_UNKNOWN:
-        break;
-    }
-    return QEB2DCstDiag::NotSolved;
-}
-
-} // namespace
 
 QEBQZGeometry::QEBQZGeometry(const QEBQZObjectH &work_set) : QEBQZElement(work_set) {
     _diagnostic = QEB2DCstDiag::UnderDefined;
@@ -87,7 +60,7 @@ void *QEBQZGeometry::_UpdateNode(dimension_system *engine) {
         return GetNode();
     // The engine's callbacks get this pointer back as that of an element.
     g_node *node = engine ? engine->add_g(static_cast<QEBQZElement *>(this)) : nullptr;
-    SetNode(node);
+    SetNode(node || !engine ? node : NODE_WANTED);
     if (node && !Autorization(PROTECTION_FIXED))
         engine->fix(node);
     return node;

@@ -78,3 +78,11 @@ int SpecialAngle(const QEBQZLineBdH &first, const QEBQZLineBdH &second, const do
         return RELATION_NONE;
     return SpecialAngle(first->GetDirection(), second->GetDirection(), tolerance);
 }
+
+// Inherited behaviour under names of this class, which hosts link against.
+
+void QEBQZLineBd::ApplyTransfo(QEBQZMathTransformation &transformation) {
+    QEBQZCurveBd::ApplyTransfo(transformation);
+}
+
+void QEBQZLineBd::ModifyAfter() { QEBQZCurveBd::ModifyAfter(); }

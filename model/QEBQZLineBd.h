@@ -20,9 +20,13 @@ public:
     HRESULT SetLineData(const double origin[2], const double direction[2], const double *start,
                         const double *end);
 
+    void ApplyTransfo(QEBQZMathTransformation &transformation) override;
     HRESULT GetResultGeometry(QEBPlane *plane, QEBGeometry *&geometry) const override;
     /// The distance to the segment, not to its support.
     double EvalDistance(const QEBQZMathPoint &point, double &param) const override;
+
+protected:
+    void ModifyAfter() override;
 
 private:
     SKETCH_SOLVER_INTERNAL void _TransformLimits(const QEBQZMathTransformation &transformation) override;

@@ -1,5 +1,7 @@
 #include "model/QEBQZObject.h"
 
+#include "host/errors.h"
+
 #include <utility>
 
 QEBQZObject::QEBQZObject() = default;
@@ -61,7 +63,11 @@ bool QEBQZObjectH::operator==(const QEBQZObjectH &other) const { return _object 
 
 bool QEBQZObjectH::operator!=(const QEBQZObjectH &other) const { return _object != other._object; }
 
-QEBQZObject *QEBQZObjectH::operator->() const { return _object; }
+QEBQZObject *QEBQZObjectH::operator->() const {
+    if (!_object)
+        throw QEBError("the handle is null");
+    return _object;
+}
 
 int QEBQZObjectH::IsNull() const { return _object == nullptr; }
 

@@ -69,7 +69,7 @@ public:
 
     bool operator==(const QEBQZObjectH &other) const;
     bool operator!=(const QEBQZObjectH &other) const;
-    /// The handle must not be null.
+    /// Raises a `QEBError` for a null handle, which has no member that could answer with a status.
     QEBQZObject *operator->() const;
 
     int IsNull() const;
@@ -99,7 +99,9 @@ public:
     QEBQZHandle(const QEBQZObjectH &other) : QEBQZObjectH(other) {}
     QEBQZHandle(const Object *object) : QEBQZObjectH(object) {}
 
-    Object *operator->() const { return Get(); }
+    Object *operator->() const {
+        return static_cast<Object *>(_object ? _object : QEBQZObjectH::operator->());
+    }
     /// The object, null for a null handle. No reference is added.
     Object *Get() const { return static_cast<Object *>(_object); }
 

@@ -62,6 +62,8 @@ protected:
     SKETCH_SOLVER_INTERNAL void _ReadDimensionStatus(sketch_solver::dimension_system *engine);
     /// `SetValue` of every dimension; `stored` is where it keeps its value.
     SKETCH_SOLVER_INTERNAL HRESULT _StoreValue(double &stored, double value);
+    /// `SetDirection` of the dimensions that have one, likewise.
+    SKETCH_SOLVER_INTERNAL void _StoreDirection(QEBQZElementH &stored, const QEBQZElementH &line);
 
 private:
     friend class QEBQZConstraintFactory;

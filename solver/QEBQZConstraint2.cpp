@@ -95,11 +95,9 @@ HRESULT QEBQZConstraint2::SetHelpParam(const QEBQZElementH &element, const doubl
 void *QEBQZConstraint2::UpdateNode(dimension_system *engine) {
     if (!WantsNode())
         return GetNode();
-    g_node *first = updated_node_of(GetElem1(), engine);
-    g_node *second = updated_node_of(_second, engine);
-    const bool complete = first && second;
-    SetNode(complete && engine ? engine->add_d(application_pointer_of(this), first, second) : nullptr);
-    return complete ? GetNode() : NODE_WANTED;
+    const auto add = [&](auto... ends) { return engine->add_d(application_pointer_of(this), ends...); };
+    SetNode(node_over(engine, add, GetElem1(), _second));
+    return HasNode() ? GetNode() : NODE_WANTED;
 }
 
 void QEBQZConstraint2::RemoveNode(dimension_system *engine) { _RemoveDimensionNode(engine); }
@@ -133,11 +131,7 @@ HRESULT QEBQZConstraint3::GetElements(QEBQZElementH &first, QEBQZElementH &secon
 void *QEBQZConstraint3::UpdateNode(dimension_system *engine) {
     if (!WantsNode())
         return GetNode();
-    g_node *first = updated_node_of(GetElem1(), engine);
-    g_node *second = updated_node_of(_second, engine);
-    g_node *third = updated_node_of(_third, engine);
-    const bool complete = first && second && third;
-    SetNode(complete && engine ? engine->add_d3(application_pointer_of(this), first, second, third)
-                               : nullptr);
-    return complete ? GetNode() : NODE_WANTED;
+    const auto add = [&](auto... ends) { return engine->add_d3(application_pointer_of(this), ends...); };
+    SetNode(node_over(engine, add, GetElem1(), _second, _third));
+    return HasNode() ? GetNode() : NODE_WANTED;
 }

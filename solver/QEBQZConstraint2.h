@@ -23,8 +23,8 @@ public:
     HRESULT GetHelpPoint(const QEBQZElementH &element, double point[2]) const override;
     HRESULT SetHelpPoint(const QEBQZElementH &element, const double point[2]) override;
 
-    /// Makes the elements' nodes first. When one of them has none, the constraint is left without node, and
-    /// the answer is `NODE_WANTED`.
+    /// Makes the elements' nodes first. When one of them takes no part, neither does the constraint. The
+    /// answer is `NODE_WANTED` whenever it is left without node.
     void *UpdateNode(sketch_solver::dimension_system *engine) override;
     void RemoveNode(sketch_solver::dimension_system *engine) override;
     void UpdateDiagnostic(sketch_solver::dimension_system *engine) override;

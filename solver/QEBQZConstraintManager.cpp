@@ -89,7 +89,7 @@ bool needs_node(const QEBQZConstraint &constraint) {
 /// mid-points of its curve.
 std::vector<QEBQZElementH> constraints_over_limit(const QEBQZConstraint &constraint) {
     std::vector<QEBQZElementH> found;
-    if (!constraint.IsAlive() || !is_relimitation(constraint.GetCstType()))
+    if (!is_relimitation(constraint.GetCstType()) || !is_live(constraint.GetElem1()))
         return found;
     for (QEBQZConstraintIterator other(constraint.GetElem1()); other();)
         if (other->GetCstType() == QEB2DCstType::Length || other->GetCstType() == QEB2DCstType::MidPoint)
@@ -208,9 +208,12 @@ void QEBQZConstraintManager::ErasedNode(node_type, void *node, void *application
     if (!manager || !element || element->GetNode() != node)
         return;
     if (manager->_orphans)
-        manager->_orphans->push_back(element);
-    else
-        element->SetNode(nullptr);
+        return manager->_orphans->push_back(element);
+    element->SetNode(nullptr);
+    // A dimension goes with any geometry that it names, such as the line along which it is measured. It
+    // still drives the sketch.
+    if (manager->IsOpen())
+        manager->MarkFrom(element, ALONE);
 }
 
 // ==== One thing at a time ====
@@ -311,11 +314,16 @@ void QEBQZConstraintManager::UpdateNodes() {
     while (!_nodes_ready && IsOpen()) {
         _nodes_ready = true;
         _procedural_curves.clear();
+        _refused.clear();
         for (QEBQZWorkSetIterator member(_model); member();) {
             const QEBQZElementH element = member.key();
+            if (!element->IsAlive()) // The host is calling from inside its erasure.
+                continue;
             UpdateNode(element);
             if (!element->IsAlive())
                 _nodes_ready = false;
+            else if (element->WantsNode())
+                _refused.push_back(element);
             else if (element->HasNode() && is_bounded_curve(element) &&
                      as<QEBQZGeometry>(element).IsProcedural())
                 _procedural_curves.push_back(element);
@@ -331,12 +339,13 @@ void QEBQZConstraintManager::UpdateNode(const QEBQZElementH &element) {
 // ==== Leaving ====
 
 void QEBQZConstraintManager::TakeOut(const QEBQZElementH &element) {
-    if (element->WantsNode()) {
+    if (!element->GetNode())
+        return;
+    if (element->WantsNode())
         element->SetNode(nullptr);
-    } else if (element->HasNode()) {
+    else
         element->RemoveNode(_engine.get());
-        _model->MarkForRebuild();
-    }
+    _model->MarkForRebuild();
 }
 
 void QEBQZConstraintManager::RemoveGeometry(const QEBQZElementH &geometry) {
@@ -346,10 +355,19 @@ void QEBQZConstraintManager::RemoveGeometry(const QEBQZElementH &geometry) {
 void QEBQZConstraintManager::RemoveConstraint(const QEBQZElementH &constraint) {
     Change([this, constraint] {
         TakeOut(constraint);
-        for (const QEBQZElementH &dependent : constraints_over_limit(as<QEBQZConstraint>(constraint))) {
-            TakeOut(dependent);
-            MarkFrom(dependent, ALONE);
-        }
+        for (const QEBQZElementH &dependent : constraints_over_limit(as<QEBQZConstraint>(constraint)))
+            Renew(dependent);
+    });
+}
+
+void QEBQZConstraintManager::Renew(const QEBQZElementH &constraint) {
+    if (!constraint->HasNode())
+        return;
+    Change([this, constraint] {
+        if (!constraint->HasNode())
+            return;
+        TakeOut(constraint);
+        MarkFrom(constraint, ALONE);
     });
 }
 

@@ -65,6 +65,8 @@ public:
     void Add(const QEBQZElementH &element, reach extent);
     void RemoveGeometry(const QEBQZElementH &geometry);
     void RemoveConstraint(const QEBQZElementH &constraint);
+    /// Has the node of a constraint made anew, if it has one: the engine reads only values again.
+    void Renew(const QEBQZElementH &constraint);
     /// Tells the engine that a dimension has a new value.
     void ValueChanged(const QEBQZElementH &dimension);
 
@@ -143,7 +145,13 @@ private:
     bool HasFailedConstraint(result_reading reading);
     bool SynchronizeLimits();
     bool MayRetryRelaxed(sketch_solver::solve_mode mode) const;
-    void FinishSolve();
+    void Undo();
+    /// Has the next `UpdateNodes` try again what the engine refused, if the sketch has changed since.
+    void ReconsiderRefused();
+    /// `status`, made S_FALSE where it would pass over a refused element. Those read "not consistent".
+    HRESULT ReportRefused(HRESULT status);
+    /// Answers what the host is to be told of a solve that `ReadResults` has judged as `status`.
+    HRESULT FinishSolve(HRESULT status);
 
     void DropGroup();
     void MoveFreeGroup(const QEBQZMathTransformation &transformation);
@@ -152,14 +160,17 @@ private:
     std::unique_ptr<sketch_solver::dimension_system> _engine;
     std::vector<QEBQZEditor *> _editors;
 
-    /// No element wants a node.
+    /// No element wants a node, but for those that the engine has refused.
     bool _nodes_ready = true;
+    std::vector<QEBQZElementH> _refused;
     bool _occupied = false;
     std::deque<std::function<void()>> _waiting_changes;
     /// Only while the engine is being deleted: the elements whose nodes it has reported.
     std::optional<std::vector<QEBQZElementH>> _orphans;
 
     bool _undo_requested = false;
+    /// The answer of the last solve, which stands for as long as the sketch does not change.
+    HRESULT _verdict = S_OK;
     /// In the order of the work set; and those of them that were solved when the running operation began.
     std::vector<QEBQZGeometryH> _procedural_curves, _solved_curves;
 

@@ -208,11 +208,13 @@ HRESULT QEBQZConstraintManager::Transform(const QEBListValQEBQZGeometryH &geomet
         if (answer == GRX_M_AND_E_FAILED && status == S_FALSE && MayRetryRelaxed(*engine_mode)) {
             // What the second attempt leaves stays, whatever it is.
             if (!std::exchange(undone, true))
-                _engine->undo_evaluation(GRX_UNDO_TO_PREVIOUS);
+                Undo();
             answer = move.run(*_engine, GRX_RELAXATION_SOLVE);
             status = ReadResults(reading, undone);
         }
-        return contradicts(answer, status) ? E_UNEXPECTED : status;
+        if (contradicts(answer, status))
+            return E_UNEXPECTED;
+        return again ? ReportRefused(status) : status;
     });
 }
 

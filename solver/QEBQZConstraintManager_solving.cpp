@@ -75,7 +75,7 @@ bool QEBQZConstraintManager::HasFailedConstraint(result_reading reading) {
     bool failed = false;
     for (QEBQZWorkSetIterator member(_model); member();) {
         const QEBQZElementH element = member.key();
-        if (!element->GetNode())
+        if (!element->HasNode())
             continue;
         if (reading == READ_DIAGNOSTICS) {
             // The diagnostic of a relimitation then depends on whether its limit could follow.
@@ -107,7 +107,7 @@ HRESULT QEBQZConstraintManager::ReadResults(result_reading reading, bool &undone
         _solved_curves, [](const QEBQZGeometryH &curve) { return is_live(curve) && !curve->IsSolved(); });
 
     if ((radius_refused || curve_broken) && !std::exchange(undone, true))
-        _engine->undo_evaluation(GRX_UNDO_TO_PREVIOUS);
+        Undo();
     const bool limits_follow = SynchronizeLimits();
 
     if (radius_refused || curve_broken || constraint_failed)
@@ -125,13 +125,35 @@ bool QEBQZConstraintManager::MayRetryRelaxed(solve_mode mode) const {
            (_model->GetGRXVersion() < selective_retry_version || SUCCEEDED(NotOverDefinedWorkSet()));
 }
 
-void QEBQZConstraintManager::FinishSolve() {
+void QEBQZConstraintManager::Undo() {
+    _engine->undo_evaluation(GRX_UNDO_TO_PREVIOUS);
+    // What the model refuses of the way back says nothing about the next attempt.
+    _undo_requested = false;
+}
+
+void QEBQZConstraintManager::ReconsiderRefused() {
+    if (!_refused.empty() && _model->GetTimeStamp() == 0)
+        _nodes_ready = false;
+}
+
+HRESULT QEBQZConstraintManager::ReportRefused(HRESULT status) {
+    for (const QEBQZElementH &element : _refused)
+        if (is_live(element) && element->WantsNode()) {
+            element->SetDiagnostic(QEB2DCstDiag::NotConsistent);
+            status = S_FALSE;
+        }
+    return status;
+}
+
+HRESULT QEBQZConstraintManager::FinishSolve(HRESULT status) {
+    _verdict = ReportRefused(status);
     // During the solve their parents still stood at the old places.
     for (const QEBQZGeometryH &curve : _procedural_curves)
         if (is_live(curve))
             curve->Compute();
     if (_nodes_ready)
         _model->SetUpToDate();
+    return _verdict;
 }
 
 HRESULT QEBQZConstraintManager::Evaluate(const QEBListValQEBQZGeometryH &geometries, bool again,
@@ -142,9 +164,10 @@ HRESULT QEBQZConstraintManager::Evaluate(const QEBListValQEBQZGeometryH &geometr
     if (!engine_mode || ListsStranger(geometries))
         return E_INVALIDARG;
 
+    ReconsiderRefused();
     return Run([&] {
         if (_model->GetTimeStamp() != 0)
-            return ReadResults(CHECK_ALL);
+            return _verdict == S_OK ? ReadResults(CHECK_ALL) : _verdict;
 
         const node_array listed = NodesOf(geometries);
         Solve(listed, again, *engine_mode);
@@ -152,12 +175,11 @@ HRESULT QEBQZConstraintManager::Evaluate(const QEBListValQEBQZGeometryH &geometr
         HRESULT status = ReadResults(READ_DIAGNOSTICS, undone);
         if (status == S_FALSE && MayRetryRelaxed(*engine_mode)) {
             if (!undone)
-                _engine->undo_evaluation(GRX_UNDO_TO_PREVIOUS);
+                Undo();
             Solve(listed, true, GRX_RELAXATION_SOLVE);
             status = ReadResults(READ_DIAGNOSTICS);
         }
-        FinishSolve();
-        return status;
+        return FinishSolve(status);
     });
 }
 
@@ -174,11 +196,10 @@ HRESULT QEBQZConstraintManager::Modify(const QEBQZConstraintH &constraint, const
     UpdateNodes();
     if (value && (changed->SetValue(*value) != S_OK || !changed->GetNode()))
         return S_FALSE;
+    ReconsiderRefused();
     return Run([&] {
         Solve(NodesOf(anchor_of(*changed.Get())), again, *engine_mode);
-        const HRESULT status = ReadResults(READ_DIAGNOSTICS);
-        FinishSolve();
-        return status;
+        return FinishSolve(ReadResults(READ_DIAGNOSTICS));
     });
 }
 

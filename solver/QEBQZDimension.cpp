@@ -24,6 +24,16 @@ HRESULT QEBQZConstraint::_StoreValue(double &stored, double value) {
     return S_OK;
 }
 
+void QEBQZConstraint::_StoreDirection(QEBQZElementH &stored, const QEBQZElementH &line) {
+    const QEBQZElementH self(this);
+    if (!line.IsNull() && !(is_bounded_line(line) && in_same_model(line, self)))
+        return;
+    stored = line;
+    if (QEBQZConstraintManager *manager = _GetManager())
+        manager->Renew(self);
+    ModifyAfter();
+}
+
 QEBQZDimension::QEBQZDimension(const QEBQZObjectH &work_set) : QEBQZConstraint(work_set) {}
 QEBQZDimension::~QEBQZDimension() = default;
 

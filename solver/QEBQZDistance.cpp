@@ -24,10 +24,7 @@ QEB2DCstType QEBQZDistance::GetCstType() const { return QEB2DCstType::Distance; 
 
 const QEBQZElementH &QEBQZDistance::GetDirection() const { return _direction; }
 
-void QEBQZDistance::SetDirection(const QEBQZElementH &line) {
-    _direction = line;
-    ModifyAfter();
-}
+void QEBQZDistance::SetDirection(const QEBQZElementH &line) { _StoreDirection(_direction, line); }
 
 void *QEBQZDistance::UpdateNode(dimension_system *engine) {
     // The engine asks for the node of the direction while it adds the distance.

@@ -12,7 +12,7 @@ public:
     QEB2DCstType GetCstType() const override;
 
     const QEBQZElementH &GetDirection() const override;
-    /// A bounded line, or null. The engine learns of it when it makes the node.
+    /// A bounded line of the same model, or null; anything else is ignored. So is the line once it is erased.
     void SetDirection(const QEBQZElementH &line);
 
     void *UpdateNode(sketch_solver::dimension_system *engine) override;

@@ -122,6 +122,9 @@ void QEBQZFrustumGeometry::transform(const double *matrix, void *geometry) {
     auto *element = required_element<QEBQZGeometry>(geometry);
     if (!element)
         return;
+    // The engine does not know of a protection that was set after the node was made.
+    if (!element->Autorization(PROTECTION_FIXED))
+        return undo_unless_taken(E_FAIL);
     double rows[3][3];
     std::memcpy(rows, matrix, sizeof rows);
     QEBQZMathTransformation motion;

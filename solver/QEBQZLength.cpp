@@ -1,5 +1,6 @@
 #include "solver/QEBQZLength.h"
 
+#include "model/QEBQZCartesianPoint.h"
 #include "solver/QEBQZConstraintAnalysis.h"
 #include "solver/engine_nodes.h"
 
@@ -10,10 +11,7 @@ QEB2DCstType QEBQZLength::GetCstType() const { return QEB2DCstType::Length; }
 
 const QEBQZElementH &QEBQZLength::GetDirection() const { return _direction; }
 
-void QEBQZLength::SetDirection(const QEBQZElementH &line) {
-    _direction = line;
-    ModifyAfter();
-}
+void QEBQZLength::SetDirection(const QEBQZElementH &line) { _StoreDirection(_direction, line); }
 
 void *QEBQZLength::UpdateNode(dimension_system *engine) {
     if (!WantsNode())
@@ -23,13 +21,10 @@ void *QEBQZLength::UpdateNode(dimension_system *engine) {
     if (!WantsNode()) // Making an end point sends notices, in which the host may have erased the length.
         return GetNode();
 
-    g_node *start_node = updated_node_of(start, engine);
-    g_node *end_node = updated_node_of(end, engine);
     // The engine asks for the node of the direction while it adds the distance.
     updated_node_of(_direction, engine);
-    SetNode(start_node && end_node && engine
-                ? engine->add_d(application_pointer_of(this), start_node, end_node)
-                : nullptr);
+    const auto add = [&](auto... ends) { return engine->add_d(application_pointer_of(this), ends...); };
+    SetNode(node_over(engine, add, start, end));
     return GetNode();
 }
 

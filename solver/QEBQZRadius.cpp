@@ -8,10 +8,9 @@ const QEBQZType &QEBQZRadius::Type() const { return QEBQZRadius_Type; }
 QEB2DCstType QEBQZRadius::GetCstType() const { return QEB2DCstType::Radius; }
 
 void *QEBQZRadius::UpdateNode(dimension_system *engine) {
-    if (WantsNode()) {
-        g_node *curve = updated_node_of(GetElem1(), engine);
-        SetNode(curve && engine ? engine->add_r(application_pointer_of(this), curve) : nullptr);
-    }
+    const auto add = [&](g_node *curve) { return engine->add_r(application_pointer_of(this), curve); };
+    if (WantsNode())
+        SetNode(node_over(engine, add, GetElem1()));
     return GetNode();
 }
 

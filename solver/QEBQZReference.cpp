@@ -1,34 +1,9 @@
 #include "solver/QEBQZReference.h"
 
+#include "model/geometry_diagnostic.h"
 #include "solver/engine_nodes.h"
 
 using namespace sketch_solver;
-
-namespace {
-
-QEB2DCstDiag diagnostic_of(g_status_code status) {
-    switch (status) {
-    case G_FIXED:
-    case G_FROZEN:
-    case G_WELL_DEFINED:
-    case G_UNDER_DEFINED:
-        return QEB2DCstDiag::WellDefined;
-    case G_OVER_DEFINED:
-    case G_NON_ALGEBRAIC:
-        return QEB2DCstDiag::OverDefined;
-    case G_NOT_CONSISTENT:
-    case G_NOT_CONSISTENT_DIMENSIONS:
-    case G_NOT_CONSISTENT_OTHER:
-    case G_NOT_CONSISTENT_UNKNOWN:
-        return QEB2DCstDiag::NotConsistent;
-    case G_NOT_CHANGED:
-        return QEB2DCstDiag::NotChanged;
-    default:
-        return QEB2DCstDiag::NotSolved;
-    }
-}
-
-} // namespace
 
 QEBQZReference::QEBQZReference(const QEBQZObjectH &work_set) : QEBQZConstraint(work_set) {
     _diagnostic = QEB2DCstDiag::WellDefined;
@@ -40,13 +15,15 @@ QEB2DCstType QEBQZReference::GetCstType() const { return QEB2DCstType::Reference
 void *QEBQZReference::UpdateNode(dimension_system *engine) {
     if (!WantsNode())
         return GetNode();
-    g_node *node = updated_node_of(GetElem1(), engine);
-    _has_fixed_node = node && engine && engine->status_g(node) != G_FIXED;
-    if (_has_fixed_node)
-        engine->fix(node);
-    SetNode(node);
+    const auto share = [&](g_node *node) {
+        _has_fixed_node = engine->status_g(node) != G_FIXED;
+        if (_has_fixed_node)
+            engine->fix(node);
+        return node;
+    };
+    SetNode(node_over(engine, share, GetElem1()));
     SetDiagnostic(QEB2DCstDiag::WellDefined);
-    return node;
+    return GetNode();
 }
 
 void QEBQZReference::RemoveNode(dimension_system *engine) {
@@ -62,6 +39,10 @@ void QEBQZReference::RemoveNode(dimension_system *engine) {
 }
 
 void QEBQZReference::UpdateDiagnostic(dimension_system *engine) {
-    if (g_node *node = node_of<g_node>(*this); node && engine)
-        SetDiagnostic(diagnostic_of(engine->status_g(node)));
+    g_node *node = node_of<g_node>(*this);
+    if (!node || !engine)
+        return;
+    // A constraint has no freedoms of its own.
+    const QEB2DCstDiag diagnostic = diagnostic_of(engine->status_g(node));
+    SetDiagnostic(diagnostic == QEB2DCstDiag::UnderDefined ? QEB2DCstDiag::WellDefined : diagnostic);
 }

@@ -6,7 +6,9 @@
 #include "host/errors.h"
 #include "solver/element_queries.h"
 
+#include <array>
 #include <source_location>
+#include <tuple>
 
 namespace sketch_solver {
 
@@ -23,6 +25,18 @@ inline g_node *updated_node_of(const QEBQZObjectH &geometry, dimension_system *e
     QEBQZElement &element = as<QEBQZElement>(geometry);
     element.UpdateNode(engine);
     return node_of<g_node>(element);
+}
+
+/// The node field of a constraint on `geometries`, whose own nodes are made first and handed to `add`.
+/// Null when one of them takes no part in the solve; `NODE_WANTED` when the engine refuses one of them or the
+/// constraint.
+template <class Add, class... Handles>
+void *node_over(dimension_system *engine, Add add, const Handles &...geometries) {
+    const std::array nodes{updated_node_of(geometries, engine)...};
+    if (!engine || !((is_live(geometries) && geometries->GetNode()) && ...))
+        return nullptr;
+    void *node = (geometries->HasNode() && ...) ? std::apply(add, nodes) : nullptr;
+    return node ? node : NODE_WANTED;
 }
 
 /// The element behind an application pointer of the engine.

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "engine/interface/status_codes.h"
+#include "host/sketch_interfaces.h"
+
+namespace sketch_solver {
+
+/// What the host is told of a geometry that has this status in the engine.
+constexpr QEB2DCstDiag diagnostic_of(g_status_code status) {
+    switch (status) {
+    case G_FIXED:
+    case G_FROZEN:
+    case G_WELL_DEFINED:
+        return QEB2DCstDiag::WellDefined;
+    case G_OVER_DEFINED:
+    case G_NON_ALGEBRAIC:
+        return QEB2DCstDiag::OverDefined;
+    case G_NOT_CONSISTENT:
+    case G_NOT_CONSISTENT_DIMENSIONS:
+    case G_NOT_CONSISTENT_OTHER:
+    case G_NOT_CONSISTENT_UNKNOWN:
+        return QEB2DCstDiag::NotConsistent;
+    case G_NOT_CHANGED:
+        return QEB2DCstDiag::NotChanged;
+    case G_UNDER_DEFINED:
+        return QEB2DCstDiag::UnderDefined;
+    case G_UNKNOWN:
+        break;
+    }
+    return QEB2DCstDiag::NotSolved;
+}
+
+} // namespace sketch_solver
