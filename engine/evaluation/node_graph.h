@@ -154,9 +154,9 @@ public:
     void widen() { is_narrowed_ = false; }
 
     /// A second undo in a row takes the first one back.
-    void undo(undo_mode mode);
+    void undo_partition(undo_mode mode);
     /// Counts freedoms and constraints unless that has been done since the last edit. Empty after an abort.
-    balance_record balance();
+    balance_record balance_partition();
     bool is_balance_computed() const { return balance_computed_; }
 
     /// Makes sure that the disturbed solution which trials compare with exists.
@@ -198,8 +198,6 @@ public:
     int new_value_node_serial() { return value_node_counter_++; }
     int new_cluster_number() { return cluster_counter_++; }
 
-    /// While the nodes are solved in turn, the mark of those that have succeeded; null otherwise.
-    const visit_mark *step_mark() const { return step_mark_; }
     /// Told during a scan: it cannot be known which nodes the change moves, so all are to be solved every
     /// time.
     void set_step_again() { step_state_ = STEP_AGAIN; }
@@ -302,7 +300,7 @@ private:
 
     bool solve_first_stage(evaluation_mode mode);
     bool solve_last_stage(evaluation_mode mode, solve_stage stage);
-    void begin_stage(evaluation_mode mode, solve_stage stage);
+    void prepare_lists(evaluation_mode mode, solve_stage stage);
     void restart_geometry(solve_stage stage);
     void disable_links();
     void enable_links();
@@ -376,6 +374,7 @@ private:
     bool plan_drag(listed_geometries listed, const drag_settings &settings, solve_mode mode);
     bool could_give_way();
     bool replan_relaxed(listed_geometries listed, const drag_settings &settings, report_basis basis);
+    bool is_impossible_step(listed_geometries listed);
     void take_step_back();
     bool solve_drag(listed_geometries listed, const drag_settings &settings);
     bool scan_drag(listed_geometries listed, bool one_matrix);
@@ -391,7 +390,6 @@ private:
     change_state changes_ = CHANGES_UNKNOWN;
     change_state saved_changes_ = CHANGES_UNKNOWN; ///< what the last repeated evaluation found
     step_state step_state_ = STEP_NONE;
-    const visit_mark *step_mark_ = nullptr;
     bool all_done_ = true;          ///< no node failed in the last pass over `resolved_list`
     bool lacks_first_stage_ = true; ///< no disturbed solution goes with the present one
     report_basis pending_report_ = REPORT_NOTHING;

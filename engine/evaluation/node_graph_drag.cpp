@@ -101,19 +101,6 @@ bool has_reached_target(const listed_geometry &entry) {
 
 bool is_unsolved(const listed_geometry &entry) { return entry.geometry->radius_chain_unsolved(); }
 
-/// No plan solves the dimensions between frozen geometry, so a step must not break them.
-bool tears_frozen_geometry_apart(const listed_geometry &entry) {
-    const auto is_torn = [](const connector *connection) {
-        const d_node *dimension = connection->as_d_node();
-        if (!dimension || dimension->fixedness_class() != FIXEDNESS_FROZEN || dimension->check_satisfied())
-            return false;
-        const evaluation_mode_scope before_the_step(MODE_UNMOVED);
-        return dimension->check_satisfied();
-    };
-    return entry.geometry->is_plainly_frozen() &&
-           std::ranges::any_of(entry.geometry->references.connections.entries(), is_torn);
-}
-
 bool has_followed(const listed_geometry &entry, drag_request request) {
     return !is_unsolved(entry) && (request != GRX_DRAG_SPECIFIC || has_reached_target(entry));
 }
@@ -163,15 +150,14 @@ drag_outcome node_graph::dynamic_evaluate_core(listed_geometries listed, const d
     const report_basis basis = continues ? resume_drag() : REPORT_AGAINST_OLDER;
     bool completed =
         (continues || plan_drag(listed, settings, settings.mode)) && solve_drag(listed, settings);
-    if (completed && !all_done_ && std::ranges::any_of(listed, is_unsolved) && could_give_way())
+    if (completed && !all_done_ && is_impossible_step(listed) && could_give_way())
         completed = replan_relaxed(listed, settings, basis) && solve_drag(listed, settings);
     if (!completed) {
         abandon_evaluation();
         return {};
     }
     // A step that cannot be made moves nothing, not even what is held and was moved by the drag itself.
-    const bool is_impossible = (!listed.empty() && std::ranges::all_of(listed, is_unsolved)) ||
-                               std::ranges::any_of(listed, tears_frozen_geometry_apart);
+    const bool is_impossible = is_impossible_step(listed);
     if (is_impossible)
         take_step_back();
 
@@ -215,7 +201,7 @@ node_graph::report_basis node_graph::resume_drag() {
 
 bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settings, solve_mode mode) {
     // A drag edits nothing, so the balance holds. Counting it later would cost the drag its plan.
-    balance();
+    balance_partition();
     const bool was_counted = balance_computed_;
     reset_state();
     balance_computed_ = was_counted;
@@ -238,22 +224,23 @@ bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settin
 }
 
 /// Whether the failure of a step may be the plan's fault. A construction leaves a geometry with a freedom
-/// where it is, although moving it might bring the next one within reach.
+/// where it is, although moving it might bring the next one within reach; and a cluster knows nothing of
+/// what is constructed on it.
 bool node_graph::could_give_way() {
     if (solve_mode_ == GRX_RELAXATION_SOLVE)
         return false;
     int involved = 0;
-    int spare_freedoms = 0;
+    bool may_help = false;
     for_each_planned([&](const g_node &geometry) {
         const bool is_set_by_the_drag = geometry.record_code() != DRAG_RECORD_NONE &&
                                         !geometry.record_node() && moves_by_transform(geometry.drag_type());
         if (geometry.is_held() || geometry.status > NOT_CHANGED || is_set_by_the_drag)
             return;
         ++involved;
-        if (geometry.group_query() != GROUP_SOLVED_CLUSTER && geometry.kind() != GRX_AUXILIARY)
-            spare_freedoms += geometry.freedoms - geometry.freedoms_taken_by_links();
+        may_help |= geometry.group_query() == GROUP_SOLVED_CLUSTER ||
+                    (!geometry.is_auxiliary_node() && geometry.freedoms > geometry.freedoms_taken_by_links());
     });
-    return spare_freedoms > 0 && involved <= most_relaxed_geometries;
+    return may_help && involved <= most_relaxed_geometries;
 }
 
 /// After a failed step, makes a plan that solves all doubtful constructions together. The drag keeps its
@@ -332,6 +319,24 @@ bool node_graph::solve_drag(listed_geometries listed, const drag_settings &setti
     return true;
 }
 
+/// Whether the step has left all dragged geometry unsolved, or has broken a dimension that held before it.
+bool node_graph::is_impossible_step(listed_geometries listed) {
+    if (listed.empty() || std::ranges::all_of(listed, is_unsolved))
+        return !listed.empty();
+    // No plan solves the dimensions between frozen geometry, so they break without any failure.
+    const auto is_frozen = [](const listed_geometry &entry) { return entry.geometry->is_plainly_frozen(); };
+    if (all_done_ && std::ranges::none_of(listed, is_frozen))
+        return false;
+
+    for (const d_node *dimension : in_focus<d_node>(application_d_list)) {
+        if (dimension->fixedness_class() == FIXEDNESS_FIXED || dimension->check_satisfied())
+            continue;
+        if (const evaluation_mode_scope before_the_step(MODE_UNMOVED); dimension->check_satisfied())
+            return true;
+    }
+    return false;
+}
+
 void node_graph::take_step_back() {
     widen();
     all_done_ = false;
@@ -357,7 +362,7 @@ bool node_graph::scan_drag(listed_geometries listed, bool one_matrix) {
 /// Begins a stage with the links open, through which the motion reaches what is glued to the dragged
 /// geometry.
 void node_graph::reset_for_drag(listed_geometries listed, evaluation_mode mode, solve_stage stage) {
-    begin_stage(mode, stage);
+    prepare_lists(mode, stage);
     for (const listed_geometry &entry : listed)
         entry.geometry->clear_radius_chain_codes();
     enable_links();
