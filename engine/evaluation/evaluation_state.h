@@ -20,8 +20,8 @@ enum evaluation_kind : int {
 enum evaluation_state : int {
     STATE_NOT_EVALUATED = 0,
     STATE_EVALUATED = 1,
-    STATE_RE_EVALUATED =
-        2,            ///< a repeated evaluation is under way, or the solution was undone to the initial one
+    /// A repeated evaluation is under way, or the solution was undone to the initial one.
+    STATE_RE_EVALUATED = 2,
     STATE_UNDONE = 3, ///< undone to the previous solution
     STATE_DEDUCED = 4,
     STATE_DEDUCED_AND_EXTENDED = 5,

@@ -98,13 +98,13 @@ bool level_cycle::place_postponed() {
         if (!(geometry->state_flags & G_SEARCH_POSTPONED) || geometry->owner() != &graph_.unresolved_list)
             continue;
         geometry->state_flags &= ~unsigned{G_SEARCH_POSTPONED};
-        g_node *solved_as = refile_node(geometry, graph_.unknown_list);
-        if (!solved_as || solved_as->owner() != &graph_.unknown_list)
+        g_node *out_node = refile_node(geometry, graph_.unknown_list);
+        if (!out_node || out_node->owner() != &graph_.unknown_list)
             continue;
-        if (&level_of(*solved_as) == &graph_.unresolved_list)
-            solved_as->move_to_list(&graph_.unresolved_list);
+        if (&level_of(*out_node) == &graph_.unresolved_list)
+            out_node->move_to_list(&graph_.unresolved_list);
         else
-            placed_one |= place_node(*solved_as);
+            placed_one |= place_node(*out_node);
     }
     // Even a refused placement may have made a proxy.
     return placed_one || !graph_.unknown_list.empty();

@@ -186,7 +186,6 @@ void node_graph::push_node_shapes() {
 }
 
 void node_graph::update_connection_values_for(evaluation_operation operation) {
-
     const bool with_directions = !keeps_plan_in(operation);
     for_each_application_connection(
         [=](connector &connection) { connection.update_value_access(with_directions); });

@@ -112,7 +112,7 @@ void node_graph::discount_redundant_freedoms(int freedoms) {
         balance_.constrained_freedoms -= freedoms;
 }
 
-balance_record node_graph::balance() {
+balance_record node_graph::balance_partition() {
     if (balance_computed_)
         return balance_;
     reset_state();
@@ -131,10 +131,8 @@ balance_record node_graph::balance() {
     begin_connections();
     prepare_rules();
     run_rule_loop();
-    if (!check_abort()) {
-        for_each_geometry([](g_node &geometry) { geometry.prepare_evaluation(); });
+    if (!check_abort())
         count_balance();
-    }
     clear_evaluated();
     return balance_computed_ ? balance_ : balance_record();
 }

@@ -162,7 +162,7 @@ void node_graph::prepare_fresh() {
     for_each_geometry([](g_node &geometry) { geometry.reset_transforms(); });
     for_each_geometry([](g_node &geometry) { geometry.reset_solution(); });
     begin_connections();
-    for_each_geometry([](g_node &geometry) { geometry.prepare_evaluation(); });
+    // not handled yet: preparing sets, patterns and variables
     measure_zero_tolerance();
 }
 
@@ -245,14 +245,10 @@ void node_graph::clear_geometry_plans() {
     for (node_list *list : {&unresolved_list, &resolved_list, &unresolvable_list, &level_1_list})
         list->move_all_to(unknown_list);
 
-    // A node may bring others onto the list or take them off it, so each loop takes whatever is first.
+    // not handled yet: sets and images, which first give back what they have taken over
+    // A node that is erased may take others with it, so the loop takes whatever is first.
     node_graph_list waiting(this);
-    while (g_node *geometry = unknown_list.members<g_node>().front()) {
-        geometry->restore_member_sources();
-        geometry->move_to_list(&waiting);
-    }
-    for (g_node *geometry : waiting.members<g_node>())
-        geometry->sync_image();
+    unknown_list.move_all_to(waiting);
     while (g_node *geometry = waiting.members<g_node>().front()) {
         geometry->move_to_list(&unknown_list);
         geometry->reset();

@@ -9,7 +9,7 @@
 namespace sketch_solver {
 namespace {
 
-listed_move move_of(const listed_geometry &entry) {
+listed_move prepare_move(const listed_geometry &entry) {
     listed_move move{entry.geometry, entry.motion()};
     const solve_geometry &shape = *entry.geometry->shape;
     if (entry.geometry->is_circle_kind()) {
@@ -34,7 +34,7 @@ void with_owned_nodes(g_node &geometry, const Operation &operation) {
             with_owned_nodes(*image, operation);
 }
 
-bool is_where_asked(const listed_move &move) {
+bool moved_exactly(const listed_move &move) {
     const solve_geometry &shape = *move.geometry->shape;
     solve_geometry_copy asked(shape);
     asked.set_current_transform(move.motion);
@@ -141,7 +141,7 @@ m_and_e_result node_graph::move_and_evaluate_core(listed_geometries listed, solv
     set_evaluation_mode(MODE_FIRST);
     prepare_fresh();
     std::vector<listed_move> moves;
-    std::ranges::transform(listed, std::back_inserter(moves), move_of);
+    std::ranges::transform(listed, std::back_inserter(moves), prepare_move);
     const scoped_value<std::span<const listed_move>> running(moves_, moves);
 
     if (!make_plan(listed) || !solve_first_stage(MODE_THIRD) || !solve_last_stage(MODE_FIRST, STAGE_SECOND)) {
@@ -153,7 +153,7 @@ m_and_e_result node_graph::move_and_evaluate_core(listed_geometries listed, solv
     lacks_first_stage_ = false;
     if (apply_results(REPORT_AGAINST_OLDER) != VERDICT_SOLVED)
         return GRX_M_AND_E_FAILED;
-    return std::ranges::all_of(moves, is_where_asked) ? GRX_M_AND_E_SOLVED_EXACTLY : GRX_M_AND_E_SOLVED;
+    return std::ranges::all_of(moves, moved_exactly) ? GRX_M_AND_E_SOLVED_EXACTLY : GRX_M_AND_E_SOLVED;
 }
 
 /// Does nothing outside a move, and nothing more when it is repeated.

@@ -237,7 +237,7 @@ void node_graph::derive_public_statuses() {
             if (geometry.is_temporary() == temporary)
                 geometry.record_status(geometry.g_status());
         });
-    for_each_geometry([](g_node &geometry) { geometry.report_member_statuses(); });
+    // not handled yet: the statuses that sets hand on to their members
 
     std::vector<d_node *> directions;
     for_each_dimension([&directions](d_node &dimension) {

@@ -160,14 +160,14 @@ public:
 
     ~rule_loop() {
         graph_.take_back_moves();
-        fixed_incidences_.remove_all();
-        fixed_relations_.remove_all();
+        fixed_incidence_list_.remove_all();
+        fixed_relation_list_.remove_all();
     }
 
     void run() {
         clear_rigid_labels(geometries_);
         graph_.apply_moves();
-        relate_coincident_fixed_geometry(geometries_, fixed_relations_);
+        relate_coincident_fixed_geometry(geometries_, fixed_relation_list_);
         while (!check_abort() && run_cycle()) {
         }
         if (!check_abort() && has_label_classes_)
@@ -198,8 +198,8 @@ private:
         graph_.label_count_ = label_rigid_groups(geometries_);
         // not handled yet: NORMAL dimensions, connections of a geometry with itself
         if (is_first_cycle_) {
-            relate_fixed_incidences(geometries_, fixed_incidences_);
-            relate_fixed_directions_and_centres(geometries_, fixed_relations_);
+            relate_fixed_incidences(geometries_, fixed_incidence_list_);
+            relate_fixed_directions_and_centres(geometries_, fixed_relation_list_);
         }
         const class_counts counts = number_label_classes(geometries_, include_unlinked_);
         has_label_classes_ = counts.classes > 0;
@@ -239,10 +239,10 @@ private:
         retire_satisfied_fixed_links(graph_.internal_d_list);
         classify_fixed_connections(graph_.internal_d_list, nullptr);
 
-        fixed_relations_.move_all_to(graph_.internal_d_list);
-        for (d_node *incidence : fixed_incidences_.members<d_node>())
+        fixed_relation_list_.move_all_to(graph_.internal_d_list);
+        for (d_node *incidence : fixed_incidence_list_.members<d_node>())
             incidence->disable_ends();
-        fixed_incidences_.move_all_to(graph_.internal_d_list);
+        fixed_incidence_list_.move_all_to(graph_.internal_d_list);
     }
 
     node_graph &graph_;
@@ -253,8 +253,8 @@ private:
 
     // What the fixed geometry happens to satisfy. It joins the internal dimensions when the loop has run
     // through.
-    node_list fixed_relations_{&graph_};
-    node_list fixed_incidences_{&graph_};
+    node_list fixed_relation_list_{&graph_};
+    node_list fixed_incidence_list_{&graph_};
 };
 
 void node_graph::prepare_rules() {

@@ -59,7 +59,7 @@ void nudge_free_groups(const node_list &unresolved) {
 } // namespace
 
 bool node_graph::solve_first_stage(evaluation_mode mode) {
-    begin_stage(mode, STAGE_FIRST);
+    prepare_lists(mode, STAGE_FIRST);
     apply_moves();
     perturb_start();
     if (!run_node_step(PASS_TRIAL))
@@ -70,7 +70,7 @@ bool node_graph::solve_first_stage(evaluation_mode mode) {
 
 /// `stage` tells whether a first stage has run, whose result is to be kept for comparison.
 bool node_graph::solve_last_stage(evaluation_mode mode, solve_stage stage) {
-    begin_stage(mode, stage);
+    prepare_lists(mode, stage);
     apply_moves();
     if (!run_node_step(PASS_FINAL))
         return false;
@@ -79,7 +79,7 @@ bool node_graph::solve_last_stage(evaluation_mode mode, solve_stage stage) {
 }
 
 /// Takes back what the last stage did to statuses and links, and commits its transforms.
-void node_graph::begin_stage(evaluation_mode mode, solve_stage stage) {
+void node_graph::prepare_lists(evaluation_mode mode, solve_stage stage) {
     set_evaluation_mode(mode);
     for_each_planned([](g_node &geometry) {
         set_solve_state(geometry, RESOLVED);
@@ -154,22 +154,16 @@ void node_graph::perturb_solve() {
 
 bool node_graph::run_node_step(solving_pass pass) {
     all_done_ = true;
-    const visit_mark succeeded;
-    const scoped_value<const visit_mark *> published(step_mark_, &succeeded);
     for (g_node *geometry : in_focus<g_node>(resolved_list)) {
         if (pass == PASS_CHANGED_ONLY && !geometry->is_scale_dependent()) {
             geometry->discard_solution();
             geometry->mark_under_defined();
-            succeeded.set(*geometry);
         } else if (check_abort()) {
             break;
-        } else if (node_step(*geometry, pass)) {
-            succeeded.set(*geometry);
-        } else {
+        } else if (!node_step(*geometry, pass)) {
             all_done_ = false;
         }
     }
-    for_each_planned([&succeeded](g_node &geometry) { succeeded.clear(geometry); });
     return !check_abort();
 }
 

@@ -4,7 +4,7 @@
 
 namespace sketch_solver {
 
-void node_graph::undo(undo_mode mode) {
+void node_graph::undo_partition(undo_mode mode) {
     reports_undo_ = true;
     quiet_drag_steps_ = 0;
     if (mode == GRX_UNDO_TO_INITIAL)

@@ -153,7 +153,7 @@ double connector::stated_value() const {
 
 g_node *connector::value_node_object() const { return value_end ? value_end->owner_node() : nullptr; }
 
-int connector::solve_level() const {
+placement_level connector::solve_level() const {
     if (!value_end || value_end->is_enabled())
         return LEVEL_EXACT;
     return level_min(LEVEL_EXACT, value_node_object()->mode_word());

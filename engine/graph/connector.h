@@ -5,6 +5,7 @@
 #include "engine/interface/operation_codes.h"
 #include "engine/interface/status_codes.h"
 #include "engine/interface/type_codes.h"
+#include "engine/nodes/placement_level.h"
 
 #include <memory>
 #include <optional>
@@ -155,7 +156,7 @@ public:
     g_node *value_node_object() const;
 
     /// The placement level (0 to 2) at which the value is known.
-    virtual int solve_level() const;
+    virtual placement_level solve_level() const;
 
     /// Whether the constraint holds on the present geometry, within the resolutions. What cannot be measured,
     /// or measures as NaN, does not hold. Changes nothing.

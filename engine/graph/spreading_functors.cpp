@@ -151,7 +151,7 @@ bool value_functor::cross_value_node_link(link_end &end) {
 // ---- Moving ----
 
 transform_node_functor::transform_node_functor(const transform &motion, const g_node *resized,
-                                               group_variant variant, int level)
+                                               group_variant variant, placement_level level)
     : full_(motion), without_offsets_(motion), resized_(resized), variant_(variant), level_(level) {
     without_offsets_.offset_1 = without_offsets_.offset_2 = 0.0;
 }

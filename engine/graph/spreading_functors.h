@@ -5,6 +5,7 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/node_functor.h"
 #include "engine/graph/transform.h"
+#include "engine/nodes/placement_level.h"
 #include "engine/placement/geometry_moves.h"
 #include "engine/placement/rigid_frame_collector.h"
 
@@ -96,7 +97,8 @@ public:
 class transform_node_functor final : public node_functor {
 public:
     /// Only what is identical to `resized`, which may be null, takes the radius changes of `motion` too.
-    transform_node_functor(const transform &motion, const g_node *resized, group_variant variant, int level);
+    transform_node_functor(const transform &motion, const g_node *resized, group_variant variant,
+                           placement_level level);
 
     bool visit_node(g_node &geometry) override;
     bool cross_link(link_end &end) override;
@@ -109,7 +111,7 @@ private:
     transform without_offsets_;
     const g_node *resized_;
     group_variant variant_;
-    int level_;
+    placement_level level_;
 };
 
 /// Moves the geometry of a network that has no solution of its own. With a null `motion` it only marks.

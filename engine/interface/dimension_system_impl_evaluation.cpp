@@ -287,7 +287,7 @@ void dimension_system_impl::undo_evaluation(undo_mode mode) {
         });
 
     prepare_partitions(order, OPERATION_UNDO);
-    for_each_backwards(order, [mode](node_graph &partition) { partition.undo(mode); });
+    for_each_backwards(order, [mode](node_graph &partition) { partition.undo_partition(mode); });
     finish_partitions(order);
     drop_evaluation_caches();
 }
@@ -305,7 +305,7 @@ std::optional<balance_record> dimension_system_impl::constraint_balance() {
     balance_record total;
     for (node_graph *partition : partitions.members<node_graph>()) {
         const partition_frame frame(*partition);
-        const balance_record counted = partition->balance();
+        const balance_record counted = partition->balance_partition();
         if (check_abort())
             break;
         total.add(counted);

@@ -75,7 +75,7 @@ bundle_node::bundle_node(const ptr_stack<link_end> &pair_links, hub_node &hub, n
       axis_(*hub.third_geometry()) {
     for (link_end *end : pair_links) {
         if (has_type(*end, GRX_EQUAL_RADIUS) && joins_partners(*end))
-            equal_radius_ = end->dimension();
+            equal_radius_link_ = end->dimension();
         else
             links_.push_back(end);
     }
@@ -123,8 +123,8 @@ bool bundle_node::take_over(node_list &candidates) {
     if (orientation == NOT_RECORDABLE)
         return false;
 
-    if (equal_radius_)
-        equal_radius_->retire(RESOLVED);
+    if (equal_radius_link_)
+        equal_radius_link_->retire(RESOLVED);
     for (g_node *partner : {&first_, &second_}) {
         partner->mark_resolved_into(*owner());
         partner->orientation = PLACED_BY_GROUP;
@@ -196,7 +196,7 @@ bool bundle_node::finish_solution(const finish_options &options) {
     if (status != RESOLVED)
         return true;
 
-    const int level = place_from_connections(options.follow);
+    const placement_level level = place_from_connections(options.follow);
     first_.lower_mode_word(level);
     second_.lower_mode_word(level);
     mark_under_defined();
@@ -207,7 +207,7 @@ bool bundle_node::finish_solution(const finish_options &options) {
     return true;
 }
 
-int bundle_node::place_from_connections(bool /*follow*/) {
+placement_level bundle_node::place_from_connections(bool /*follow*/) {
     solve_geometry &first = *first_.shape;
     solve_geometry &second = *second_.shape;
 
@@ -223,7 +223,7 @@ int bundle_node::place_from_connections(bool /*follow*/) {
         return LEVEL_NOT_PLACED;
 
     transform motion;
-    int level = joins_partners(*links_[0]) ? place_joined_pair() : place_from_outside(motion);
+    placement_level level = joins_partners(*links_[0]) ? place_joined_pair() : place_from_outside(motion);
     for (int index = 0; index < placing_count_; ++index)
         if (!joins_partners(*links_[index]))
             level = std::min(level, links_[index]->far_node()->mode_word());
@@ -235,7 +235,7 @@ int bundle_node::place_from_connections(bool /*follow*/) {
     return level;
 }
 
-int bundle_node::apply_radius_values() {
+placement_level bundle_node::apply_radius_values() {
     const link_list &radii = first_.radius_links.active() == 1 ? first_.radius_links : second_.radius_links;
     if (radii.active() != 1)
         return LEVEL_EXACT;
@@ -248,7 +248,7 @@ int bundle_node::apply_radius_values() {
 }
 
 /// These cases move the partners themselves.
-int bundle_node::place_joined_pair() {
+placement_level bundle_node::place_joined_pair() {
     const link_end *outer_link = placing_count_ == 2 ? links_[1] : nullptr;
     const std::optional<pair_move> joining = valued_move_of(*links_[0]);
     const std::optional<pair_move> outer = outer_link ? valued_move_of(*outer_link) : std::nullopt;
@@ -272,7 +272,7 @@ int bundle_node::place_joined_pair() {
     return LEVEL_NOT_PLACED;
 }
 
-int bundle_node::place_from_outside(transform &motion) {
+placement_level bundle_node::place_from_outside(transform &motion) {
     if (placing_count_ == 1)
         return place_entry_single_flagged(*this, *links_[0], motion);
     if (placing_count_ == 2)

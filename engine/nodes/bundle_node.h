@@ -26,8 +26,8 @@ public:
     int placing_link_count() const override { return placing_count_; }
     int record_local_sides(bool *keeps_help) override;
     bool finish_solution(const finish_options &options) override;
-    int apply_radius_values() override;
-    int place_from_connections(bool follow) override;
+    placement_level apply_radius_values() override;
+    placement_level place_from_connections(bool follow) override;
     void mark_under_defined() override;
     void disable_links() override;
     void enable_links() override;
@@ -44,8 +44,8 @@ private:
     symmetric_pair shapes() const;
 
     int record_joined_pair();
-    int place_joined_pair();
-    int place_from_outside(transform &motion);
+    placement_level place_joined_pair();
+    placement_level place_from_outside(transform &motion);
 
     hub_node &hub_;
     g_node &first_;
@@ -55,7 +55,7 @@ private:
     /// others imply, and places nothing.
     small_array<link_end *, 4> links_;
     int placing_count_ = 0;
-    d_node *equal_radius_ = nullptr; ///< between the partners; not among `links_`
+    d_node *equal_radius_link_ = nullptr; ///< between the partners; not among `links_`
 };
 
 } // namespace sketch_solver

@@ -103,7 +103,7 @@ void chain_cluster_node::start_from_last_solution() {
 bool chain_cluster_node::finish_solution(const finish_options &options) {
     if (status != RESOLVED)
         return true;
-    const int level = place_from_connections(options.follow);
+    const placement_level level = place_from_connections(options.follow);
     mark_under_defined();
     if (level == LEVEL_NOT_PLACED)
         return false;
@@ -112,13 +112,13 @@ bool chain_cluster_node::finish_solution(const finish_options &options) {
     return true;
 }
 
-int chain_cluster_node::place_from_connections(bool /*follow*/) {
+placement_level chain_cluster_node::place_from_connections(bool /*follow*/) {
     // The last link can be carried back along the chain only when the images stand where they belong.
     mirror_along_chain(LEVEL_EXACT);
 
     g_node &first = *first_link_.owner_node();
     transform motion;
-    const int level =
+    const placement_level level =
         place_entry_pair_flagged(*this, first, first_link_, last_link_, orientation, false, motion);
     if (level != LEVEL_NOT_PLACED) {
         move_with_group(first, motion, level);
@@ -127,12 +127,13 @@ int chain_cluster_node::place_from_connections(bool /*follow*/) {
     return level;
 }
 
-void chain_cluster_node::move_with_group(g_node &geometry, const transform &motion, int level) const {
+void chain_cluster_node::move_with_group(g_node &geometry, const transform &motion,
+                                         placement_level level) const {
     transform_node_functor mover(motion, nullptr, variant_, level);
     geometry.visit(mover);
 }
 
-void chain_cluster_node::mirror_along_chain(int level) const {
+void chain_cluster_node::mirror_along_chain(placement_level level) const {
     for (const link_end *spoke : spokes_) {
         g_node &image = *spoke->other_node();
         transform motion;

@@ -28,7 +28,7 @@ public:
     bool owns_link(const connector &connection) const override;
     int record_local_sides(bool *keeps_help) override;
     bool finish_solution(const finish_options &options) override;
-    int place_from_connections(bool follow) override;
+    placement_level place_from_connections(bool follow) override;
     void mark_under_defined() override;
     void disable_links() override;
     void enable_links() override;
@@ -42,8 +42,8 @@ private:
     void for_each_connection(Operation operation) const;
     void start_from_last_solution();
     void carry_to_start(solve_geometry &shape) const;
-    void move_with_group(g_node &geometry, const transform &motion, int level) const;
-    void mirror_along_chain(int level) const;
+    void move_with_group(g_node &geometry, const transform &motion, placement_level level) const;
+    void mirror_along_chain(placement_level level) const;
     bool is_mirrored() const { return spokes_.size() % 2 == 1; }
 
     link_end &first_link_;

@@ -134,12 +134,12 @@ std::optional<local_solve_code> classify_ellipse(const g_node &ellipse) {
 
 std::optional<local_solve_code> classify_curve(const g_node &curve, const link_census &census) {
     // not handled yet: LOCAL_DEPENDENCE, for a curve that only follows the geometry it depends on
-    if (census.dependants > 0 || census.own_parameter_links > 1 || census.far_parameter_links > 1)
+    if (census.other_dependences > 0 || census.own_parameter_links > 1 || census.far_parameter_links > 1)
         return LOCAL_NONE;
 
     const bool has_one_position_link = census.position_taken == 1;
-    const bool parameter_fixes_direction = census.parameter_partner_kind == GRX_LINE;
-    const auto only_numerically = census.unknown_values > 0 ? std::nullopt : std::optional(LOCAL_NONE);
+    const bool parameter_fixes_direction = census.parameter_curve_kind == GRX_LINE;
+    const auto only_numerically = census.value_linked > 0 ? std::nullopt : std::optional(LOCAL_NONE);
 
     if (census.angular > census.direction_freedoms)
         return has_one_position_link && !parameter_fixes_direction ? LOCAL_SPLIT_PROXY : only_numerically;

@@ -156,7 +156,7 @@ public:
     int orientation = 0;     ///< which solution the drawing shows, or PLACED_BY_GROUP
     int placement_stamp = 0; ///< order of placement, from the graph's counter
     /// The level reached under the first and under the third transform.
-    std::array<int, 2> mode_words{LEVEL_EXACT, LEVEL_EXACT};
+    std::array<placement_level, 2> mode_words{LEVEL_EXACT, LEVEL_EXACT};
     double measure = 0.0;                    ///< rank among the nodes that wait to be placed
     g_node *group = nullptr;                 ///< the group or placement node that places this one
     member_record *cluster_record = nullptr; ///< set while a numeric cluster has equations for it
@@ -271,8 +271,6 @@ public:
     virtual void set_image_word(g_node & /*source*/) {}
     /// Merges an image into `target`.
     virtual void image_hook(g_node & /*target*/) {}
-    /// An image hands its equation terms back to its source.
-    virtual void sync_image() {}
     /// The busy flag of an image: walks pass between a busy image and its source.
     virtual bool image_query() const { return false; }
     virtual void mark_busy() {}
@@ -346,8 +344,6 @@ public:
     virtual void exchange_transforms();
     /// Whether every stage starts from the drawn place.
     virtual void set_shape_flag(bool starts_fresh);
-    /// `set_shape_flag` on the shape of this node and, unless it is held, of all that it owns.
-    void apply_shape_setting_recursive(bool starts_fresh);
     virtual void add_to_bounding_box(bounding_box &box) const;
     /// A shape of the engine's own takes its current values as raw ones.
     virtual void refresh_shape();
@@ -434,9 +430,9 @@ public:
     static void refine_definedness_of(node_list &list);
 
     /// The level under the selected transform.
-    int mode_word() const { return mode_words[mode_word_index()]; }
-    void set_mode_word(int level) { mode_words[mode_word_index()] = level; }
-    void lower_mode_word(int level) { set_mode_word(std::min(level, mode_word())); }
+    placement_level mode_word() const { return mode_words[mode_word_index()]; }
+    void set_mode_word(placement_level level) { mode_words[mode_word_index()] = level; }
+    void lower_mode_word(placement_level level) { set_mode_word(std::min(level, mode_word())); }
     /// Spreads a move priority through `number` (0: none yet; smaller wins), growing with the distance.
     /// Identity links cost nothing unless their near node carries `mark`.
     void propagate_level(int level, const visit_mark *mark = nullptr);
@@ -466,7 +462,6 @@ public:
     virtual void reset_solution();
     /// Counts the node in the current solving context.
     virtual void count_held();
-    virtual void prepare_evaluation() {}
     virtual void reset_report_state();
     /// Starts a stage.
     virtual void reset_for_evaluation(solve_stage stage);
@@ -475,10 +470,10 @@ public:
     /// RESOLVED becomes UNDER_DEF: finished, until `classify_definition` knows better.
     virtual void mark_under_defined();
     virtual void notify_connections();
-    /// Gives the shape the values of its radius nodes; answers a level.
-    virtual int apply_radius_values();
-    /// Places the node from its enabled links, in list order; answers a level.
-    virtual int place_from_connections(bool follow);
+    /// Gives the shape the values of its radius nodes.
+    virtual placement_level apply_radius_values();
+    /// Places the node from its enabled links, in list order.
+    virtual placement_level place_from_connections(bool follow);
     /// These two run a hook of the enabled connections; they change no link end of this node.
     virtual void disable_links();
     virtual void enable_links();
@@ -538,12 +533,12 @@ public:
 
     // ==== Local solving ====
 
-    /// Which local solution the node admits. `solved_as` receives the node that stands for it, `taken_links`
+    /// Which local solution the node admits. `out_node` receives the node that stands for it, `links_out`
     /// the link ends that it uses.
-    virtual local_solve_code classify_local_solve(g_node **solved_as, ptr_stack<link_end> *taken_links,
+    virtual local_solve_code classify_local_solve(g_node **out_node, ptr_stack<link_end> *links_out,
                                                   bool allow_centre_split);
     /// Classifies the node, keeps the code in `local_code`, and answers how soon it should be placed.
-    virtual local_readiness local_solve(g_node **solved_as, bool allow_centre_split);
+    virtual local_readiness local_solve(g_node **out_node, bool allow_centre_split);
     /// Takes the node out of the graph as `local_code` says, and answers whether it could.
     virtual bool place_locally(node_list &resolved, node_list &candidates, node_list &internal_connections);
     virtual void offer_neighbours(node_list &candidates);
@@ -851,8 +846,6 @@ public:
     virtual void set_members_status(node_status /*new_status*/) {}
     virtual bool prune_between_members() { return false; }
     virtual int count_constrained_members() const { return 0; }
-    virtual void restore_member_sources() {}
-    virtual void report_member_statuses() {}
 
     // ==== Offset curves ====
 

@@ -15,7 +15,7 @@ namespace {
 
 bool is_well_defined(const g_node *geometry) { return geometry->status == WELL_DEF; }
 
-bool has_defined_aspect(const g_node &geometry, int aspect) {
+bool has_defined_aspect(const g_node &geometry, underdefined_bits aspect) {
     return status_is_resolved(geometry.status) && !(geometry.underdefined_word & aspect);
 }
 

@@ -25,7 +25,7 @@ node_status diagnose_radius(g_node &geometry) {
     return is_rigid_motion(frontier) ? NOT_CONSISTENT_DIMENSIONS : NOT_CONSISTENT_OTHER;
 }
 
-int apply_circle_radius(g_node &circle) {
+placement_level apply_circle_radius(g_node &circle) {
     if (circle.radius_links.active() != 1)
         return LEVEL_EXACT;
     r_node &radius = *circle.radius_links.first()->connection()->as_r_node();
@@ -41,14 +41,14 @@ int apply_circle_radius(g_node &circle) {
     return radius.solve_level();
 }
 
-int apply_ellipse_radii(g_node &ellipse) {
+placement_level apply_ellipse_radii(g_node &ellipse) {
     const link_list &radii = ellipse.radius_links;
     const bool is_given_twice = radii.active() == 2 && radii.first()->connection()->type ==
                                                            radii.first()->next_end()->connection()->type;
     if (radii.active() > 2 || is_given_twice)
         return LEVEL_NOT_PLACED;
 
-    int level = LEVEL_EXACT;
+    placement_level level = LEVEL_EXACT;
     for (const link_end *end : radii.enabled()) {
         r_node &radius = *end->connection()->as_r_node();
         const double value = radius.value();
@@ -175,8 +175,8 @@ bool g_node::finish_solution(const finish_options &options) {
 
     const transform before = options.refresh ? current_transform() : transform();
     const transform start = shape->selected_transform();
-    const int radius_level = apply_radius_values();
-    int level = place_from_connections(options.follow);
+    const placement_level radius_level = apply_radius_values();
+    placement_level level = place_from_connections(options.follow);
     // A NaN passes every test that asks for a difference, so it must neither count as placed nor spread.
     if (!shape->selected_transform().is_finite()) {
         shape->set_current_transform(start);
@@ -213,14 +213,14 @@ void g_node::notify_connections() {
         connection->reenable_links();
 }
 
-int g_node::apply_radius_values() {
+placement_level g_node::apply_radius_values() {
     if (kind() == GRX_CIRCLE)
         return apply_circle_radius(*this);
     return kind() == GRX_ELLIPSE ? apply_ellipse_radii(*this) : LEVEL_EXACT;
 }
 
-int g_node::place_from_connections(bool follow) {
-    int neighbour_level = LEVEL_EXACT;
+placement_level g_node::place_from_connections(bool follow) {
+    placement_level neighbour_level = LEVEL_EXACT;
     ptr_stack<link_end> placing;
     for (link_end *end : links.enabled()) {
         const d_node &connection = *end->dimension();

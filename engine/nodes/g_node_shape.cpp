@@ -213,15 +213,4 @@ void g_node::set_shape_flag(bool starts_fresh) {
         shape->set_keep_flag(starts_fresh);
 }
 
-void g_node::apply_shape_setting_recursive(bool starts_fresh) {
-    ptr_stack<g_node> waiting;
-    waiting.push(this);
-    while (g_node *geometry = waiting.pop()) {
-        geometry->g_node::set_shape_flag(starts_fresh);
-        if (!geometry->is_held())
-            for (g_node *owned : geometry->owned_nodes)
-                waiting.push(owned);
-    }
-}
-
 } // namespace sketch_solver

@@ -101,17 +101,17 @@ bool hub_node::release_by_kind() {
     }
 }
 
-local_solve_code hub_node::classify_local_solve(g_node **solved_as, ptr_stack<link_end> *, bool) {
+local_solve_code hub_node::classify_local_solve(g_node **out_node, ptr_stack<link_end> *, bool) {
     if (links.active() > 0)
         return LOCAL_NONE;
-    if (solved_as)
-        *solved_as = this;
+    if (out_node)
+        *out_node = this;
     return local_code = LOCAL_DIRECT;
 }
 
-local_readiness hub_node::local_solve(g_node **solved_as, bool) {
-    return classify_local_solve(solved_as, nullptr, true) == LOCAL_NONE ? READINESS_NOT_LOCAL
-                                                                        : READINESS_AT_ONCE;
+local_readiness hub_node::local_solve(g_node **out_node, bool) {
+    return classify_local_solve(out_node, nullptr, true) == LOCAL_NONE ? READINESS_NOT_LOCAL
+                                                                       : READINESS_AT_ONCE;
 }
 
 bool hub_node::finish_solution(const finish_options &) {

@@ -62,9 +62,9 @@ public:
     bool release_by_kind();
 
     hub_node *as_hub() override { return this; }
-    local_solve_code classify_local_solve(g_node **solved_as, ptr_stack<link_end> *taken_links,
+    local_solve_code classify_local_solve(g_node **out_node, ptr_stack<link_end> *links_out,
                                           bool allow_centre_split) override;
-    local_readiness local_solve(g_node **solved_as, bool allow_centre_split) override;
+    local_readiness local_solve(g_node **out_node, bool allow_centre_split) override;
     bool finish_solution(const finish_options &options) override;
 
 protected:

@@ -6,20 +6,19 @@ namespace sketch_solver {
 
 link_census::link_census(const g_node &geometry)
     : freedoms(geometry.freedoms), direction_freedoms(geometry.has_direction() ? 1 : 0),
-      size_freedoms(geometry.size_value_count()),
-      position_freedoms(freedoms - size_freedoms - direction_freedoms),
+      size_values(geometry.size_value_count()), base_freedoms(freedoms - size_values - direction_freedoms),
       radius_taken(geometry.radius_freedoms()) {
     if (geometry.kind() == GRX_ELLIPSE)
         return;
 
     for (const link_end *end : geometry.radius_links.enabled())
-        unknown_values += end->connection()->value_end != nullptr;
+        value_linked += end->connection()->value_end != nullptr;
 
     const geometry_type_code kind = geometry.folded_kind();
     bool counting = kind == GRX_POINT || kind == GRX_LINE || kind == GRX_ELLIPSE;
     for (const link_end *end : geometry.links.enabled()) {
         const d_node &connection = *end->dimension();
-        unknown_values += has_unknown_value(connection);
+        value_linked += has_unknown_value(connection);
         unresolvable += connection.state == NOT_RESOLVABLE;
         if (!counting)
             continue;
@@ -82,21 +81,21 @@ bool link_census::count_on_curve(const link_end &end) {
 
 bool link_census::count_dependence(const link_end &end) {
     if (end.connection()->first_end == &end)
-        ++dependants;
+        ++other_dependences;
     else
-        is_dependent = true;
-    return !is_dependent;
+        own_dependence = true;
+    return !own_dependence;
 }
 
 bool link_census::count_parameter_link(const link_end &end) {
     const d_node &connection = *end.dimension();
     if (connection.first_end == &end) {
         ++own_parameter_links;
-        parameter_partner_kind = end.far_node()->kind();
+        parameter_curve_kind = end.far_node()->kind();
         return true;
     }
     ++far_parameter_links;
-    shared_far_parameter_links += connection.value_node_link() != nullptr;
+    far_parameter_links_valued += connection.value_node_link() != nullptr;
     return false;
 }
 

@@ -15,8 +15,8 @@ struct link_census {
 
     int freedoms;
     int direction_freedoms;
-    int size_freedoms;
-    int position_freedoms; ///< the rest
+    int size_values;
+    int base_freedoms; ///< the rest
 
     int position_taken = 0;
     int point_taken = 0; ///< the part of `position_taken` that acts on a circle's centre
@@ -24,18 +24,18 @@ struct link_census {
     int radius_taken; ///< by radius nodes
     int equal_radius = 0;
 
-    int unknown_values = 0; ///< connections and radii whose value is a variable or shared
+    int value_linked = 0; ///< connections and radii whose value is a variable or shared
     int unresolvable = 0;
 
-    bool is_dependent = false;
-    int dependants = 0;
+    bool own_dependence = false;
+    int other_dependences = 0;
 
     /// Parameter links on this node as their curve, and on other curves; "shared" ones have a value node.
     int own_parameter_links = 0;
     int far_parameter_links = 0;
-    int shared_far_parameter_links = 0;
+    int far_parameter_links_valued = 0;
     /// The kind at the other end of an own parameter link.
-    geometry_type_code parameter_partner_kind = GRX_AUXILIARY;
+    geometry_type_code parameter_curve_kind = GRX_AUXILIARY;
 
 private:
     // Each answers whether counting goes on.

@@ -62,18 +62,18 @@ local_solve_code classify_placeable_circle(const g_node &circle) {
 /// made only for a caller who asks for the links.
 class classification {
 public:
-    classification(g_node &geometry, g_node **solved_as, link_stack *taken_links)
-        : geometry_(geometry), solved_as_(solved_as), links_(taken_links), census_(geometry) {
+    classification(g_node &geometry, g_node **out_node, link_stack *links_out)
+        : geometry_(geometry), out_node_(out_node), links_(links_out), census_(geometry) {
         if (links_)
             for (link_end *end : geometry.links.enabled())
                 links_->push(end);
     }
 
     local_solve_code decide(bool allow_centre_split) {
-        if (census_.is_dependent || census_.unresolvable > 0 || (links_ && any_connection_flagged(*links_)))
+        if (census_.own_dependence || census_.unresolvable > 0 || (links_ && any_connection_flagged(*links_)))
             return LOCAL_NONE;
-        if (census_.shared_far_parameter_links > 0 &&
-            census_.far_parameter_links > census_.shared_far_parameter_links)
+        if (census_.far_parameter_links_valued > 0 &&
+            census_.far_parameter_links > census_.far_parameter_links_valued)
             return LOCAL_NONE;
 
         if (geometry_.kind() == GRX_ELLIPSE || geometry_.is_parametric_or_spline()) {
@@ -86,7 +86,7 @@ public:
 
         if (const auto code = by_own_links(allow_centre_split))
             return *code;
-        if (classify_as_group(geometry_, solved_as_, links_, census_.unknown_values) == LOCAL_GROUP)
+        if (classify_as_group(geometry_, out_node_, links_, census_.value_linked) == LOCAL_GROUP)
             return LOCAL_GROUP;
         return last_resorts();
     }
@@ -96,12 +96,11 @@ private:
     std::optional<local_solve_code> by_own_links(bool allow_centre_split) {
         const int radius_taken = census_.radius_taken + census_.equal_radius;
         if (geometry_.is_circle_kind() && !radius_is_simple(radius_taken)) {
-            if (census_.position_taken < 1 || census_.position_taken > census_.position_freedoms)
+            if (census_.position_taken < 1 || census_.position_taken > census_.base_freedoms)
                 return std::nullopt;
             return unless_value_is_open(LOCAL_SPLIT_PROXY);
         }
-        if (census_.angular > census_.direction_freedoms &&
-            census_.position_taken == census_.position_freedoms)
+        if (census_.angular > census_.direction_freedoms && census_.position_taken == census_.base_freedoms)
             return unless_value_is_open(LOCAL_SPLIT_PROXY);
 
         if (links_fit(radius_taken)) {
@@ -114,10 +113,10 @@ private:
         // The links on the rim settle exactly the radius, so all the others can go to a separate centre.
         const int rim_taken = census_.position_taken - census_.point_taken;
         if (allow_centre_split && geometry_.kind() == GRX_CIRCLE &&
-            rim_taken == census_.size_freedoms - radius_taken)
+            rim_taken == census_.size_values - radius_taken)
             return LOCAL_SPLIT_CENTRE;
 
-        if (geometry_.is_point() && census_.position_taken == 4 && census_.unknown_values == 4 &&
+        if (geometry_.is_point() && census_.position_taken == 4 && census_.value_linked == 4 &&
             (!links_ || shared_distances_cross(*links_)))
             return LOCAL_DIRECT;
         return std::nullopt;
@@ -125,20 +124,20 @@ private:
 
     bool links_fit(int radius_taken) const {
         return census_.position_taken + census_.angular + radius_taken <= census_.freedoms &&
-               census_.angular <= census_.direction_freedoms && radius_taken <= census_.size_freedoms &&
-               (!geometry_.is_circle_kind() || census_.point_taken <= census_.position_freedoms);
+               census_.angular <= census_.direction_freedoms && radius_taken <= census_.size_values &&
+               (!geometry_.is_circle_kind() || census_.point_taken <= census_.base_freedoms);
     }
 
     /// The radius of a circle is free, or given by one condition that a closed form can use.
     bool radius_is_simple(int radius_taken) const {
-        if (radius_taken > census_.size_freedoms)
+        if (radius_taken > census_.size_values)
             return false;
         return census_.radius_taken == 0 ||
                !geometry_.radius_links.first()->connection()->needs_numeric_solving;
     }
 
     bool value_is_open() const {
-        return census_.unknown_values > 0 && links_ && links_cover_one_value_node(*links_);
+        return census_.value_linked > 0 && links_ && links_cover_one_value_node(*links_);
     }
 
     local_solve_code unless_value_is_open(local_solve_code code) {
@@ -146,10 +145,10 @@ private:
     }
 
     local_solve_code last_resorts() {
-        const local_solve_code code = classify_by_spokes(geometry_, solved_as_);
+        const local_solve_code code = classify_by_spokes(geometry_, out_node_);
         if (code != LOCAL_NONE)
             return code;
-        return census_.unknown_values > 0 || is_worth_a_cluster() ? classify_as_cluster() : LOCAL_NONE;
+        return census_.value_linked > 0 || is_worth_a_cluster() ? classify_as_cluster() : LOCAL_NONE;
     }
 
     /// With known values, numeric solving can add something to the closed forms only for curves.
@@ -174,7 +173,7 @@ private:
     }
 
     g_node &geometry_;
-    g_node **solved_as_;
+    g_node **out_node_;
     link_stack *links_;
     link_census census_;
 };
@@ -222,13 +221,13 @@ bool is_like_pair(g_node &geometry, const link_stack &links, group_variant varia
     }
 }
 
-local_solve_code g_node::classify_local_solve(g_node **solved_as, ptr_stack<link_end> *taken_links,
+local_solve_code g_node::classify_local_solve(g_node **out_node, ptr_stack<link_end> *links_out,
                                               bool allow_centre_split) {
     placement_variant = VARIANT_NONE;
     if (g_node *set = containing_set())
-        return set->classify_local_solve(solved_as, nullptr, true);
-    if (solved_as)
-        *solved_as = this;
+        return set->classify_local_solve(out_node, nullptr, true);
+    if (out_node)
+        *out_node = this;
 
     // not handled yet: nodes in equations, splines with conditions, offsets and the links of scalable sets
     if (status == NOT_RESOLVABLE || spline_has_links())
@@ -237,7 +236,7 @@ local_solve_code g_node::classify_local_solve(g_node **solved_as, ptr_stack<link
         return links_take_freedoms(*this) ? LOCAL_NONE : LOCAL_DIRECT;
     if (!search_budget(*this).spend_on(*this))
         return LOCAL_NONE;
-    return classification(*this, solved_as, taken_links).decide(allow_centre_split);
+    return classification(*this, out_node, links_out).decide(allow_centre_split);
 }
 
 } // namespace sketch_solver

@@ -79,7 +79,7 @@ struct member_link_count {
     int leaving_freedoms = 0;
     int rim_freedoms = 0; ///< of those, what acts on the rim of a free circle
     int angular = 0;
-    int unknown_values = 0;
+    int value_linked = 0;
     int on_own_centre = 0; ///< a point that lies on a circle of which it is the centre
     int inner_without_glue = 0;
     int parameter_links = 0;
@@ -88,7 +88,7 @@ struct member_link_count {
     member_link_count &operator+=(const member_link_count &other) {
         leaving_freedoms += other.leaving_freedoms;
         angular += other.angular;
-        unknown_values += other.unknown_values;
+        value_linked += other.value_linked;
         on_own_centre += other.on_own_centre;
         inner_without_glue += other.inner_without_glue;
         parameter_links += other.parameter_links;
@@ -102,7 +102,7 @@ member_link_count count_group_links(const g_node &member, const visited_set<g_no
     for (link_end *end : member.links.enabled()) {
         const d_node &connection = *end->dimension();
         const g_node &far = *end->far_node();
-        count.unknown_values += has_unknown_value(connection);
+        count.value_linked += has_unknown_value(connection);
         count.parameter_links += connection.type == GRX_PARAMETER_LINK;
         count.on_own_centre += connection.type == GRX_COINCIDENT && member.is_point() &&
                                far.is_circle_kind() && member.same_position_label(far);
@@ -122,7 +122,7 @@ member_link_count count_group_links(const g_node &member, const visited_set<g_no
 struct gathered_group {
     g_node *stands_for_it = nullptr; ///< null when the group cannot be placed
     link_stack leaving;
-    int unknown_values = 0;
+    int value_linked = 0;
 };
 
 /// Adds up the links of the members and chooses the one that stands for them all: the first with a leaving
@@ -138,7 +138,7 @@ gathered_group weigh_group(const visited_set<g_node> &members, group_variant var
     for (g_node *member : members) {
         const member_link_count count = count_group_links(*member, members, variant, group.leaving);
         sum += count;
-        group.unknown_values = sum.unknown_values;
+        group.value_linked = sum.value_linked;
         if (!group.stands_for_it && count.leaving_freedoms > 0)
             group.stands_for_it = member;
         if (count.rim_freedoms > 0 && member->free_circle_group_test(variant)) {
@@ -223,27 +223,27 @@ bool local_group_within_budget(g_node &geometry, group_variant variant) {
                       [&](const g_node &member) { return budget.spend_on(member); });
 }
 
-local_solve_code classify_as_group(g_node &geometry, g_node **solved_as, link_stack *taken_links,
-                                   int &unknown_values) {
+local_solve_code classify_as_group(g_node &geometry, g_node **out_node, link_stack *links_out,
+                                   int &value_linked) {
     for (const group_variant variant : variants_for(geometry)) {
-        if (!solved_as && !variant_admissible(geometry, variant))
+        if (!out_node && !variant_admissible(geometry, variant))
             continue;
         const std::optional<gathered_group> group = gather_local_group(geometry, variant);
         if (group && variant != VARIANT_DISPLACEMENT)
-            unknown_values = group->unknown_values;
+            value_linked = group->value_linked;
         if (!group || !group->stands_for_it) {
             if (current_solving_context().searches_unlimited)
                 strike_postponed_members(geometry, variant);
             continue;
         }
 
-        if ((!solved_as && group->stands_for_it != &geometry) ||
-            (taken_links && !leaving_links_can_place(*group, variant)))
+        if ((!out_node && group->stands_for_it != &geometry) ||
+            (links_out && !leaving_links_can_place(*group, variant)))
             return LOCAL_NONE;
-        if (taken_links)
-            *taken_links = group->leaving;
-        if (solved_as)
-            *solved_as = group->stands_for_it;
+        if (links_out)
+            *links_out = group->leaving;
+        if (out_node)
+            *out_node = group->stands_for_it;
         group->stands_for_it->placement_variant = variant;
         return LOCAL_GROUP;
     }

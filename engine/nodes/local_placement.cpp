@@ -108,13 +108,13 @@ link_stack copy_of_links(const g_node &geometry) {
 
 bool g_node::place_locally(node_list &resolved, node_list &candidates, node_list &internal_connections) {
     // Neighbours may have left since the node was filed.
-    link_stack taken_links;
-    local_code = classify_local_solve(nullptr, &taken_links, true);
+    link_stack links_out;
+    local_code = classify_local_solve(nullptr, &links_out, true);
     switch (local_code) {
     case LOCAL_NONE:
         return false;
     case LOCAL_GROUP:
-        return place_as_group(*this, taken_links, resolved, candidates);
+        return place_as_group(*this, links_out, resolved, candidates);
     case LOCAL_SYMMETRIC_PAIR:
         return bundle_pair(*this, resolved, candidates);
     case LOCAL_SPOKE_CHAIN:
@@ -225,11 +225,11 @@ void return_to_candidates(g_node &geometry, node_list &candidates) {
 }
 
 g_node *refile_node(g_node *geometry, node_list &candidates) {
-    g_node *solved_as = geometry;
-    if (geometry->classify_local_solve(&solved_as, nullptr, true) == LOCAL_NONE)
+    g_node *out_node = geometry;
+    if (geometry->classify_local_solve(&out_node, nullptr, true) == LOCAL_NONE)
         return nullptr;
-    return_to_candidates(*solved_as, candidates);
-    return solved_as;
+    return_to_candidates(*out_node, candidates);
+    return out_node;
 }
 
 void refile_with_offsets(g_node *geometry, node_list &candidates) {

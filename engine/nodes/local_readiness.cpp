@@ -24,7 +24,7 @@ bool any_far_waiting(const link_stack &links) {
 }
 
 /// Adds what a link really depends on: its far node, or behind a midpoint hub the two other geometries.
-void add_hub_dependents(const g_node &geometry, const link_end &end, geometry_list &dependents) {
+void hub_dependents(const g_node &geometry, const link_end &end, geometry_list &dependents) {
     g_node *far = far_body(end);
     if (!far->is_midpoint_hub()) {
         dependents.push_back(far);
@@ -75,10 +75,10 @@ bool branch_pair_distinct(const g_node &circle, const link_end &first, const lin
 class readiness_procedure {
 public:
     /// Without `strict`, whatever can be placed at all is ready.
-    readiness_procedure(g_node &geometry, const link_stack &taken_links, bool strict)
+    readiness_procedure(g_node &geometry, const link_stack &links_out, bool strict)
         : geometry_(geometry), strict_(strict) {
         // not handled yet: parameter links, which make a node wait for the others that share the parameter
-        for (link_end *end : taken_links)
+        for (link_end *end : links_out)
             if (!has_type(*end, GRX_EQUAL_RADIUS) && !has_type(*end, GRX_PARAMETER_LINK))
                 links_.push(end);
     }
@@ -122,7 +122,7 @@ private:
             return READINESS_READY;
 
         geometry_list dependents;
-        add_hub_dependents(geometry_, end, dependents);
+        hub_dependents(geometry_, end, dependents);
         if (any_waiting(dependents))
             return READINESS_FAR_WAITING;
         return connection.freedoms_taken == geometry_.freedoms ? READINESS_AT_ONCE : READINESS_READY;
@@ -142,8 +142,8 @@ private:
         if (is_dragged_by_rim(first, second) || is_dragged_by_rim(second, first))
             return READINESS_AT_ONCE;
         geometry_list dependents;
-        add_hub_dependents(geometry_, first, dependents);
-        add_hub_dependents(geometry_, second, dependents);
+        hub_dependents(geometry_, first, dependents);
+        hub_dependents(geometry_, second, dependents);
         if (any_waiting(dependents))
             return unsettled(first, second);
 
@@ -322,13 +322,13 @@ local_readiness unsettled_readiness(const g_node &geometry, const link_end &firs
     return always_exists ? READINESS_FAR_WAITING : READINESS_FAR_UNKNOWN;
 }
 
-local_readiness g_node::local_solve(g_node **solved_as, bool allow_centre_split) {
+local_readiness g_node::local_solve(g_node **out_node, bool allow_centre_split) {
     if (containing_set())
         return READINESS_NOT_LOCAL;
 
-    link_stack taken_links;
-    local_code = classify_local_solve(solved_as, &taken_links, allow_centre_split);
-    g_node &placed = solved_as && local_code != LOCAL_NONE ? **solved_as : *this;
+    link_stack links_out;
+    local_code = classify_local_solve(out_node, &links_out, allow_centre_split);
+    g_node &placed = out_node && local_code != LOCAL_NONE ? **out_node : *this;
     placed.local_code = local_code;
 
     switch (local_code) {
@@ -350,13 +350,13 @@ local_readiness g_node::local_solve(g_node **solved_as, bool allow_centre_split)
     default:
         if (local_code == LOCAL_SPLIT_PROXY && (is_line() || is_parametric_or_spline()))
             return READINESS_READY;
-        return readiness_procedure(placed, taken_links, allow_centre_split).judge();
+        return readiness_procedure(placed, links_out, allow_centre_split).judge();
     }
 }
 
 bool g_node::try_local_solve() {
-    g_node *solved_as = this;
-    return local_solve(&solved_as, false) == READINESS_READY && local_code != LOCAL_SPLIT_CENTRE;
+    g_node *out_node = this;
+    return local_solve(&out_node, false) == READINESS_READY && local_code != LOCAL_SPLIT_CENTRE;
 }
 
 } // namespace sketch_solver

@@ -38,10 +38,10 @@ inline bool is_waiting(g_node &geometry) {
 /// cannot place `geometry` or its group of `variant` (VARIANT_NONE for the node alone).
 bool is_like_pair(g_node &geometry, const link_stack &links, group_variant variant);
 
-/// LOCAL_GROUP or LOCAL_NONE. `taken_links` receives the links that leave the group, and `unknown_values` how
+/// LOCAL_GROUP or LOCAL_NONE. `links_out` receives the links that leave the group, and `value_linked` how
 /// many links of the group carry an unknown value.
-local_solve_code classify_as_group(g_node &geometry, g_node **solved_as, link_stack *taken_links,
-                                   int &unknown_values);
+local_solve_code classify_as_group(g_node &geometry, g_node **out_node, link_stack *links_out,
+                                   int &value_linked);
 
 /// Adds to `members`, depth first, the node and all that connections of `variant` glue to it.
 void collect_local_group(g_node &geometry, group_variant variant, visited_set<g_node> &members);
@@ -49,7 +49,7 @@ void collect_local_group(g_node &geometry, group_variant variant, visited_set<g_
 bool local_group_within_budget(g_node &geometry, group_variant variant);
 
 /// LOCAL_SYMMETRIC_PAIR, LOCAL_SPOKE_CHAIN or LOCAL_NONE.
-local_solve_code classify_by_spokes(g_node &geometry, g_node **solved_as);
+local_solve_code classify_by_spokes(g_node &geometry, g_node **out_node);
 
 /// Geometries that are each the mirror image of the one before, seen from the first of them. Both stacks
 /// have what is nearest to that geometry at the bottom.

@@ -51,7 +51,7 @@ public:
     explicit mirrored_label(g_node &geometry)
         : is_direction_(geometry.is_line()), bearer_(&geometry), label_(label_of(geometry)) {}
 
-    void reflect_in(const g_node &axis) {
+    void map_label_through_axis(const g_node &axis) {
         if (label_ == 0 || (is_direction_ && is_own_image(axis, label_)))
             return;
         if (is_crowded(axis)) {
@@ -103,7 +103,7 @@ bool mirror_alike(const pair_link &first, const pair_link &second, const g_node 
     if (!is_crowded(*searched) && internal_link_joins(*searched, *sought, axis))
         return true;
     mirrored_label image(*searched);
-    image.reflect_in(axis);
+    image.map_label_through_axis(axis);
     return image.is_that_of(*sought);
 }
 
@@ -242,7 +242,7 @@ local_readiness chain_readiness(g_node &geometry) {
 
     mirrored_label carried(known_at_end);
     for (const link_end *spoke : chain.spokes.top_down())
-        carried.reflect_in(*spoke->dimension()->hub_third_geometry());
+        carried.map_label_through_axis(*spoke->dimension()->hub_third_geometry());
     const bool same_kinds = known_at_start.folded_kind() == known_at_end.folded_kind();
     const bool alike = same_kinds && carried.is_that_of(known_at_start);
 

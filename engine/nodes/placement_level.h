@@ -13,13 +13,13 @@ enum placement_level : int {
 };
 
 /// The level that is left when it depends on something known only at `limit`.
-constexpr placement_level limited_to(placement_level level, int limit) {
-    return limit < level ? static_cast<placement_level>(limit) : level;
+constexpr placement_level limited_to(placement_level level, placement_level limit) {
+    return std::min(level, limit);
 }
 
 /// The smaller of two levels, where LEVEL_NOT_PLACED stands for "not set" and is passed over.
-constexpr int level_min(int first, int second) {
-    const int known = first == LEVEL_NOT_PLACED ? LEVEL_EXACT : first;
+constexpr placement_level level_min(placement_level first, placement_level second) {
+    const placement_level known = first == LEVEL_NOT_PLACED ? LEVEL_EXACT : first;
     return second == LEVEL_NOT_PLACED ? known : std::min(known, second);
 }
 

@@ -105,14 +105,14 @@ int placement_node::record_local_sides(bool *keeps_help) {
     }
 }
 
-int placement_node::place_group(bool follow, transform &motion) const {
+placement_level placement_node::place_group(bool follow, transform &motion) const {
     const auto &ends = placing_links_;
     const placement_request request{
         .orientation = orientation, .follow = follow, .translate_only = translates_only()};
-    int level = ends.size() == 1 ? place_entry_single(mode_, *ends[0], request, motion)
-                : ends.size() == 2
-                    ? place_entry_pair(mode_, *ends[0], *ends[1], request, circle_, motion)
-                    : place_entry_known(mode_, *ends[0], *ends[1], *ends[2], request, circle_, motion);
+    placement_level level =
+        ends.size() == 1   ? place_entry_single(mode_, *ends[0], request, motion)
+        : ends.size() == 2 ? place_entry_pair(mode_, *ends[0], *ends[1], request, circle_, motion)
+                           : place_entry_known(mode_, *ends[0], *ends[1], *ends[2], request, circle_, motion);
     for (const link_end *end : ends)
         level = std::min(level, end->far_node()->mode_word());
     return level;
@@ -125,7 +125,7 @@ bool placement_node::finish_solution(const finish_options &options) {
     }
 
     transform motion;
-    const int level = place_group(options.follow, motion);
+    const placement_level level = place_group(options.follow, motion);
     if (level != LEVEL_NOT_PLACED) {
         transform_node_functor mover(motion, circle_, variant_, level);
         first_member().visit(mover);

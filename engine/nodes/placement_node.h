@@ -40,7 +40,7 @@ public:
 
 private:
     void choose_free_circle();
-    int place_group(bool follow, transform &motion) const;
+    placement_level place_group(bool follow, transform &motion) const;
     g_node &first_member() const { return *placing_links_.front()->owner_node(); }
     /// Members at a fixed displacement from each other must not turn.
     bool translates_only() const;

@@ -45,8 +45,8 @@ bool tie_reaches(const g_node &tied, const g_node &target) {
 }
 
 /// The rigid region of the node as far as a short search finds it, without `excluded` and what lies behind.
-void collect_near_region(g_node &geometry, visited_set<g_node> &region,
-                         std::initializer_list<const g_node *> excluded = {}) {
+void collect_rigid_region(g_node &geometry, visited_set<g_node> &region,
+                          std::initializer_list<const g_node *> excluded = {}) {
     region.insert(&geometry);
     int links_seen = 0;
     for (int index = 0; index < region.size() && links_seen < local_search_limit; ++index) {
@@ -66,8 +66,8 @@ void collect_near_region(g_node &geometry, visited_set<g_node> &region,
 bool regions_are_tied(g_node &first, g_node &second) {
     visited_set<g_node> first_region;
     visited_set<g_node> second_region;
-    collect_near_region(first, first_region);
-    collect_near_region(second, second_region);
+    collect_rigid_region(first, first_region);
+    collect_rigid_region(second, second_region);
     return find_tie(first_region, second_region, [](const link_end &) { return true; }) != nullptr;
 }
 
@@ -80,10 +80,10 @@ bool rigid_ties::settle(const g_node &first, const g_node &second) const {
 rigid_ties rigid_ties_between(const link_end &first, const link_end &second) {
     visited_set<g_node> first_region;
     visited_set<g_node> second_region;
-    collect_near_region(*first.far_node(), first_region, {first.owner_node(), second.owner_node()});
+    collect_rigid_region(*first.far_node(), first_region, {first.owner_node(), second.owner_node()});
     if (std::ranges::none_of(first_region, &g_node::is_plainly_fixed))
         return {};
-    collect_near_region(*second.far_node(), second_region, {first.owner_node(), second.owner_node()});
+    collect_rigid_region(*second.far_node(), second_region, {first.owner_node(), second.owner_node()});
 
     const auto is_tie = [&](const link_end &end) {
         return end.owner_node()->is_plainly_fixed() && holds_a_distance(*end.dimension()) &&
@@ -97,8 +97,8 @@ rigid_ties pair_rigid_ties(const link_end &first, const link_end &second, g_node
                            g_node &second_far, const g_node &axis) {
     visited_set<g_node> first_region;
     visited_set<g_node> second_region;
-    collect_near_region(first_far, first_region, {first.owner_node(), second.owner_node()});
-    collect_near_region(second_far, second_region, {first.owner_node(), second.owner_node()});
+    collect_rigid_region(first_far, first_region, {first.owner_node(), second.owner_node()});
+    collect_rigid_region(second_far, second_region, {first.owner_node(), second.owner_node()});
     rigid_ties ties{std::ranges::any_of(first_region, &g_node::is_held) &&
                     std::ranges::any_of(second_region, &g_node::is_held)};
 

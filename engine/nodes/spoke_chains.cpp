@@ -303,7 +303,7 @@ mirror_pair pair_links(const g_node &geometry, bool with_equal_radius) {
     return pair;
 }
 
-local_solve_code classify_by_spokes(g_node &geometry, g_node **solved_as) {
+local_solve_code classify_by_spokes(g_node &geometry, g_node **out_node) {
     const bool has_closed_forms = geometry.is_point() || geometry.is_line() || geometry.is_circle_kind();
     if (current_solving_context().symmetric_count == 0 || !has_closed_forms || geometry.is_held())
         return LOCAL_NONE;
@@ -311,12 +311,12 @@ local_solve_code classify_by_spokes(g_node &geometry, g_node **solved_as) {
         return LOCAL_SYMMETRIC_PAIR;
 
     search_budget budget(geometry);
-    g_node *chain_end = solved_as ? find_chain_end(geometry, budget) : &geometry;
+    g_node *chain_end = out_node ? find_chain_end(geometry, budget) : &geometry;
     if (!chain_end || !is_spoke_chain(*chain_end, budget))
         return LOCAL_NONE;
     chain_end->placement_variant = chain_variant(*chain_end);
-    if (solved_as)
-        *solved_as = chain_end;
+    if (out_node)
+        *out_node = chain_end;
     return LOCAL_SPOKE_CHAIN;
 }
 

@@ -77,9 +77,9 @@ freedom_counts value_node::freedoms_of() const {
     return {.held = 0, .free = value_links.active() > 0 ? 1 : 0};
 }
 
-local_readiness value_node::local_solve(g_node **solved_as, bool) {
-    if (solved_as)
-        *solved_as = this;
+local_readiness value_node::local_solve(g_node **out_node, bool) {
+    if (out_node)
+        *out_node = this;
     if (value_links.active() > 0)
         return READINESS_NOT_LOCAL;
     local_code = LOCAL_DIRECT;

@@ -50,7 +50,7 @@ public:
     bool is_temporary() const override { return true; }
     void remove() override;
     freedom_counts freedoms_of() const override;
-    local_readiness local_solve(g_node **solved_as, bool allow_centre_split) override;
+    local_readiness local_solve(g_node **out_node, bool allow_centre_split) override;
     bool place_locally(node_list &resolved, node_list &candidates, node_list &internal_connections) override;
     void set_resolved(node_list &list) override;
     bool finish_solution(const finish_options &options) override;

@@ -42,7 +42,7 @@ bool active_set::deactivate(inequality_entry &entry, equation *bounded, bool ini
     return true;
 }
 
-active_set_change active_set::update(bool initial) {
+active_set_change active_set::update_active_set(bool initial) {
     bool changed = false;
     bool oscillating = false;
     cluster.rows = cluster.regular_rows;
@@ -104,7 +104,7 @@ prepass_result active_set::prepass() {
     cluster.regular_rows = cluster.rows;
 
     std::optional<prepass_result> result;
-    if (update(false) == active_set_change::too_many_rows)
+    if (update_active_set(false) == active_set_change::too_many_rows)
         return prepass_result::undecided;
     stepper.start_equations();
     double merit = stepper.merit();
@@ -122,7 +122,7 @@ prepass_result active_set::prepass() {
         }
     }
     cluster.regular_rows = cluster.rows;
-    update(true);
+    update_active_set(true);
     return any_active() ? result.value_or(prepass_result::undecided) : prepass_result::no_bound_active;
 }
 
@@ -131,7 +131,7 @@ std::optional<prepass_result> active_set::prepass_step(double &merit) {
     stepper.refresh_equations();
     if (stepper.any_changed())
         merit = stepper.merit();
-    switch (update(false)) {
+    switch (update_active_set(false)) {
     case active_set_change::none:
         break;
     case active_set_change::changed:

@@ -21,7 +21,7 @@ public:
 
     /// Activates what is violated and deactivates the rest. The equation of a satisfied inequality leaves
     /// the system once it holds, or with `initial` at once. After a change the residuals are out of date.
-    active_set_change update(bool initial);
+    active_set_change update_active_set(bool initial);
     /// Forces the oscillating inequalities to stay active, unless the system then loses rank, which is
     /// answered as by `rank_deficient`.
     bool activate_oscillating(bool allow_partial);

@@ -64,7 +64,7 @@ bool cluster_builder::build(equation_walk walk, bool hold_lone_curve) {
     lone_curve_held = hold_lone_curve && fix_lone_curve(cluster);
     number_referred_columns();
     number_member_columns(reduced);
-    if (!number_equation_columns())
+    if (!assign_extra_columns())
         return false;
 
     if (!scale_anchored)
@@ -184,7 +184,7 @@ void cluster_builder::unify_angular_scales() {
     for_each_rotation([](double &own, double common) { own = common; });
 }
 
-bool cluster_builder::number_equation_columns() {
+bool cluster_builder::assign_extra_columns() {
     for (equation_list *list : {&cluster.equations, &cluster.inactive})
         for (equation *member : list->members<equation>())
             cluster.unknowns += member->assign_columns(cluster.unknowns);

@@ -38,7 +38,7 @@ private:
     void resolve_shared_column(member_record &record, int component);
     void copy_line_sense(member_record &record);
     void unify_angular_scales();
-    bool number_equation_columns();
+    bool assign_extra_columns();
 
     numeric_cluster &cluster;
     bool lone_curve_held = false;

@@ -160,7 +160,7 @@ struct row_budget {
 class variant_walk {
 public:
     variant_walk(local_walk &gathered, group_variant glue, bool with_images, ptr_stack<link_end> *links)
-        : walk(gathered), variant(glue), follows_spokes(with_images), taken_links(links) {}
+        : walk(gathered), variant(glue), follows_spokes(with_images), links_out(links) {}
 
     bool run(g_node &start) {
         sums_freedoms = start.is_ellipse_like();
@@ -221,8 +221,8 @@ private:
                 refer_to_far_side(*end);
             }
             walk.add_connection(connection);
-            if (taken_links)
-                taken_links->push(end);
+            if (links_out)
+                links_out->push(end);
         }
         return true;
     }
@@ -267,7 +267,7 @@ private:
     local_walk &walk;
     const group_variant variant;
     const bool follows_spokes;
-    ptr_stack<link_end> *const taken_links;
+    ptr_stack<link_end> *const links_out;
     /// What is glued to a curve keeps freedoms of its own, which add to the budget.
     bool sums_freedoms = false;
     int freedom_sum = 0;
@@ -284,13 +284,12 @@ local_cluster::local_cluster(g_node *start, group_variant variant, bool follow_s
 local_cluster::local_cluster(g_node *start, connection_filter filter)
     : numeric_cluster(start, cluster_pass::quick), followed_filter(filter) {}
 
-void local_cluster::gather(ptr_stack<link_end> *taken_links) {
+void local_cluster::gather(ptr_stack<link_end> *links_out) {
     if (gathered)
         return;
     local_walk walk;
-    gathered = followed_filter
-                   ? walk_by_filter(*origin, followed_filter, walk)
-                   : variant_walk(walk, followed_variant, follows_spokes, taken_links).run(*origin);
+    gathered = followed_filter ? walk_by_filter(*origin, followed_filter, walk)
+                               : variant_walk(walk, followed_variant, follows_spokes, links_out).run(*origin);
     if (!gathered)
         return;
 

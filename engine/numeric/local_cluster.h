@@ -32,8 +32,8 @@ public:
     local_cluster(g_node *start, connection_filter filter);
 
     void gather() override { gather(nullptr); }
-    /// Gathers at most once. `taken_links`, when given, receives the link ends that a walk by variant took.
-    void gather(ptr_stack<link_end> *taken_links);
+    /// Gathers at most once. `links_out`, when given, receives the link ends that a walk by variant took.
+    void gather(ptr_stack<link_end> *links_out);
     bool is_local() const override { return true; }
 
     /// The analysis; `ratio` as for `numeric_cluster::solve`.

@@ -30,7 +30,7 @@ newton_driver::newton_driver(cluster_stepper &cluster_steps, newton_options sett
     : stepper(cluster_steps), cluster(stepper.cluster), inequalities(stepper), options(settings) {}
 
 iteration_result newton_driver::run() {
-    inequalities.update(true);
+    inequalities.update_active_set(true);
     stepper.start_equations();
     if (const verdict result = check_start())
         return *result;
@@ -61,7 +61,7 @@ newton_driver::verdict newton_driver::iterate_once() {
     stepper.refresh_equations();
     if (stepper.any_changed())
         merit = stepper.merit();
-    switch (inequalities.update(false)) {
+    switch (inequalities.update_active_set(false)) {
     case active_set_change::none:
         break;
     case active_set_change::changed:
@@ -167,7 +167,7 @@ iteration_result newton_driver::give_up_over_defined() {
 
 /// The iteration has stopped short of the rounding level; the place may still be good enough.
 iteration_result newton_driver::final_test() {
-    const active_set_change change = inequalities.update(false);
+    const active_set_change change = inequalities.update_active_set(false);
     if (change == active_set_change::too_many_rows)
         return iteration_result::failed;
     if (change != active_set_change::none)

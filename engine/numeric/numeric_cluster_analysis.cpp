@@ -102,8 +102,7 @@ public:
 
 private:
     bool floats_without_slack() const {
-        return cluster.fixed_code_count == 0 && cluster.has_real_geometry &&
-               lacks_rigid_motion_slack(cluster);
+        return cluster.fixed_code_count == 0 && cluster.has_real_geometry && slack_test(cluster);
     }
 
     bool is_refused_by_counting() const {
@@ -118,7 +117,7 @@ private:
     }
 
     analysis_result judge_dependent_rows() {
-        switch (redundancy_analysis(stepper).classify()) {
+        switch (redundancy_analysis(stepper).classify_redundancy()) {
         case redundancy_verdict::conflicting:
             return allow_partial && analyse_overdefined && keep_partial() ? analysis_result::partial
                                                                           : analysis_result::refused;

@@ -102,7 +102,7 @@ bool redundancy_analysis::polish() {
     return stepper.converged(accuracy::rounding);
 }
 
-redundancy_verdict redundancy_analysis::classify() {
+redundancy_verdict redundancy_analysis::classify_redundancy() {
     // When the logical constraints are independent where they hold, the rank of all rows there decides.
     const bool logic_holds = solve_logical_constraints();
     if (logic_holds) {
@@ -200,7 +200,7 @@ bool redundancy_analysis::drop_implied_constraints() {
 
 bool redundancy_analysis::over_determined() const {
     const bool floats = cluster.fixed_code_count == cluster.fixed_radius_count;
-    return cluster.rows > cluster.unknowns || (floats && lacks_rigid_motion_slack(cluster));
+    return cluster.rows > cluster.unknowns || (floats && slack_test(cluster));
 }
 
 /// Whether the equations with rows, and in passes those that join them, can hold together.

@@ -28,7 +28,7 @@ public:
     /// nothing, the members stand where they stood.
     bool finds_nothing_redundant();
     /// Afterwards exactly the equations that are in force have rows.
-    redundancy_verdict classify();
+    redundancy_verdict classify_redundancy();
 
 private:
     /// What a trial solve does when its system is singular.

@@ -45,7 +45,7 @@ int rigid_motion_count(const numeric_cluster &cluster) {
 
 } // namespace
 
-bool lacks_rigid_motion_slack(const numeric_cluster &cluster) {
+bool slack_test(const numeric_cluster &cluster) {
     return cluster.unknowns < cluster.rows + plane_motions &&
            cluster.unknowns < cluster.rows + rigid_motion_count(cluster);
 }

@@ -99,7 +99,7 @@ public:
         related.erase(std::unique(related.begin(), related.end()), related.end());
 
         for (const member_record *source : related)
-            if (!owns_any(record) || share_from(*source, record))
+            if (!owns_any(record) || share_by_labels(*source, record))
                 return;
         for (std::size_t i = 0; i < labels.size(); ++i)
             if (labels[i].label != 0 && (i == 0 || record.owns(labels[i].component)))
@@ -126,7 +126,7 @@ private:
     }
 
     /// Answers whether the receiver has become the same geometry as the source.
-    bool share_from(const member_record &source, member_record &receiver) {
+    bool share_by_labels(const member_record &source, member_record &receiver) {
         if (share_identity(source, receiver))
             return true;
         share_direction(source, receiver);

@@ -115,7 +115,7 @@ placement_level place_midpoint_spoke_pair(link_end &first, link_end &second, con
     placing_link other(in_order ? second : first, request);
     if (!spoke.has_value || !other.has_value)
         return LEVEL_NOT_PLACED;
-    const int known_level = std::min(spoke.level(), other.level());
+    const placement_level known_level = std::min(spoke.level(), other.level());
 
     if (spoke.connection.type == GRX_MIDPOINT_SPOKE) {
         const bool two_bisectors = other.connection.type == GRX_MIDPOINT_SPOKE && !request.translate_only &&

@@ -41,7 +41,7 @@ public:
     bool has_value = true;
 
     /// The level at which the value is known.
-    int level() const { return connection.solve_level(); }
+    placement_level level() const { return connection.solve_level(); }
     pair_class link_class() const { return connection_pair_class(end); }
 
     /// Lets the moving geometry start from `motion`; the geometry itself stays.
