@@ -78,6 +78,7 @@ BENCHMARK_CAPTURE(relations_first_solve, radii_equal_to_previous, circles_equal_
 BENCHMARK_CAPTURE(relations_changed_value, radii_equal_to_previous, circles_equal_to_previous)->Apply(sizes);
 BENCHMARK_CAPTURE(relations_first_solve, radii_equal_to_first, circles_equal_to_first)->Apply(sizes);
 BENCHMARK_CAPTURE(relations_changed_value, radii_equal_to_first, circles_equal_to_first)->Apply(sizes);
+BENCHMARK_CAPTURE(relations_first_solve, circles_in_a_wedge, draw_circles_in_a_wedge)->Apply(sizes);
 BENCHMARK_CAPTURE(relations_first_solve, equal_steps, equal_steps)->Apply(sizes);
 BENCHMARK_CAPTURE(relations_changed_value, equal_steps, equal_steps)->Apply(sizes);
 

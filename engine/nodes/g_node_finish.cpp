@@ -91,10 +91,22 @@ bool check_parallel_distance_pair(g_node &line) {
     return false;
 }
 
+/// A geometry of which the direction, the radius or the centre cannot be solved is not moved in the rest
+/// either.
+bool check_proxy(g_node &geometry) {
+    for (const link_end *end : geometry.links.enabled()) {
+        if (g_node &far = *end->far_node(); far.status <= OVER_DEF && far.source_node() == &geometry) {
+            geometry.lower_status(far.status);
+            return false;
+        }
+    }
+    return true;
+}
+
 bool is_placed_from_links(g_node &geometry) {
     return geometry.status == RESOLVED && geometry.orientation != PLACED_BY_GROUP &&
            (!geometry.is_plainly_fixed_or_frozen() || geometry.curve_has_dependence()) &&
-           check_parallel_distance_pair(geometry);
+           check_proxy(geometry) && check_parallel_distance_pair(geometry);
 }
 
 bool depends_on_moved_geometry(const g_node &curve) {

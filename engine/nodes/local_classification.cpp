@@ -12,12 +12,32 @@
 namespace sketch_solver {
 namespace {
 
+bool takes_freedoms(const link_end &end) {
+    const d_node &connection = *end.dimension();
+    return !connection.is_out_of_play() && connection.freedoms_taken > 0;
+}
+
+void bring_taking_links_forward(const g_node &geometry) {
+    const link_stack links = copy_of_links(geometry);
+    for (link_end *end : links.top_down()) {
+        if (takes_freedoms(*end)) {
+            end->disable_link();
+            end->enable_link();
+        }
+    }
+}
+
 /// Stops at the first link that does, so that a fixed line with thousands of dimensions is cheap to ask.
+/// Where thousands of relations to other fixed geometry stand before those, they are passed only once.
 bool links_take_freedoms(const g_node &geometry) {
+    int passed = 0;
     for (const link_end *end : geometry.links.enabled()) {
-        const d_node &connection = *end->dimension();
-        if (!connection.is_out_of_play() && connection.freedoms_taken > 0)
+        if (takes_freedoms(*end)) {
+            if (passed > local_search_limit)
+                bring_taking_links_forward(geometry);
             return true;
+        }
+        ++passed;
     }
     return geometry.radius_freedoms() > 0;
 }

@@ -69,6 +69,8 @@ placing_link::~placing_link() {
 }
 
 void placing_link::take_copies() {
+    assert(!connection.hub_of() &&
+           "pairs and chains are not placed from spokes, whose axis would have to be mirrored too");
     move.first = &near_copy.emplace(*move.first);
     move.second = &far_copy.emplace(*move.second);
 }

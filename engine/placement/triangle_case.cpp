@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <array>
-#include <unordered_set>
 
 namespace sketch_solver {
 
@@ -59,8 +58,14 @@ bool any_reaches(const ptr_stack<link_end> &links, const g_node &target) {
     return std::ranges::any_of(links, [&](const link_end *end) { return end->far_node()->same_set(target); });
 }
 
-bool is_linked(g_node &geometry, dimension_type_code type, const g_node &target) {
-    return any_reaches(links_of(geometry, type), target);
+bool has_fewer_links(const g_node *one, const g_node *other) {
+    return one->links.total() < other->links.total();
+}
+
+/// Looks from the end that has fewer links: thousands of circles may share the other.
+bool is_linked(g_node &one, dimension_type_code type, g_node &other) {
+    const auto [searched, sought] = std::minmax({&one, &other}, has_fewer_links);
+    return any_reaches(links_of(*searched, type), *sought);
 }
 
 /// With its centre at a distance from a point, a circle is constructed only through points and on lines.
@@ -81,40 +86,27 @@ bool fixed_lines_meet_in_one_point(const g_node &first, const g_node &second, co
     return on_centre_line && corner && (*on_centre_line - *corner).length() < linear_resolution();
 }
 
-/// The labels of the far nodes of those links that pass the test; never the label 0.
-template <class Test>
-std::unordered_set<int> far_labels(const ptr_stack<link_end> &links, int g_node::*label, const Test &passes) {
-    std::unordered_set<int> labels;
-    for (const link_end *end : links) {
-        if (end->far_node()->*label != 0 && passes(*end))
-            labels.insert(end->far_node()->*label);
-    }
-    return labels;
-}
-
 /// Another circle touches both lines and has its centre on the third, or one point lies on all three.
 bool lines_share_a_witness(const g_node &circle, g_node &first, g_node &second, g_node &centre_line) {
-    const auto any = [](const link_end &) { return true; };
-    const auto on_centre_line = links_of(centre_line, GRX_COINCIDENT);
-    const auto has_witness = [&](dimension_type_code type, int g_node::*label,
-                                 const std::unordered_set<int> &wanted, bool (g_node::*has_kind)() const) {
-        if (wanted.empty())
+    const auto is_witness = [&](g_node &candidate) {
+        if (candidate.same_set(circle) || !candidate.has_position_kind())
             return false;
-        const auto on_first =
-            far_labels(links_of(first, type), &g_node::rigid_label, [&](const link_end &end) {
-                const g_node &witness = *end.far_node();
-                return (witness.*has_kind)() && wanted.contains(witness.*label) && !witness.same_set(circle);
-            });
-        return !on_first.empty() && std::ranges::any_of(links_of(second, type), [&](const link_end *end) {
-            return on_first.contains(end->far_node()->rigid_label);
-        });
+        const dimension_type_code contact = candidate.is_point() ? GRX_COINCIDENT : GRX_TANGENT;
+        g_node *centre = candidate.is_point() ? &candidate : candidate.find_centre_point();
+        return centre && is_linked(candidate, contact, first) && is_linked(candidate, contact, second) &&
+               is_linked(*centre, GRX_COINCIDENT, centre_line);
     };
-    const auto centres = far_labels(on_centre_line, &g_node::centre_label, [](const link_end &end) {
-        return end.partner_end()->treats_node_as_point();
+    // A witness has a link to each line, itself or through its centre, so the least crowded line will do.
+    g_node &searched = *std::min({&first, &second, &centre_line}, has_fewer_links);
+    ptr_stack<link_end> contacts;
+    searched.collect_active_links_of_two_types(GRX_COINCIDENT, GRX_TANGENT, contacts);
+    return std::ranges::any_of(contacts, [&](const link_end *contact) {
+        g_node &far = *contact->far_node();
+        return is_witness(far) ||
+               (far.is_point() &&
+                std::ranges::any_of(links_of(far, GRX_CONCENTRIC),
+                                    [&](const link_end *end) { return is_witness(*end->far_node()); }));
     });
-    return has_witness(GRX_TANGENT, &g_node::centre_label, centres, &g_node::is_circle_kind) ||
-           has_witness(GRX_COINCIDENT, &g_node::rigid_label,
-                       far_labels(on_centre_line, &g_node::rigid_label, any), &g_node::is_point);
 }
 
 bool triangle_lines_refused(const g_node &circle, const rim_pair &rims, g_node &centre_line) {
@@ -125,12 +117,13 @@ bool triangle_lines_refused(const g_node &circle, const rim_pair &rims, g_node &
 }
 
 /// Two circles touch each other, and the centre line from opposite sides: it is their common tangent there.
-bool circles_touch_across(g_node &first, g_node &second, const g_node &centre_line) {
-    const auto first_links = links_of(first, GRX_TANGENT);
-    if (first_links.size() < 3 || !any_reaches(first_links, second))
+bool circles_touch_across(g_node &first, g_node &second, g_node &centre_line) {
+    if (!is_linked(first, GRX_TANGENT, second) || !is_linked(first, GRX_TANGENT, centre_line) ||
+        !is_linked(second, GRX_TANGENT, centre_line))
         return false;
+    const auto first_links = links_of(first, GRX_TANGENT);
     const auto second_links = links_of(second, GRX_TANGENT);
-    if (second_links.size() < 3)
+    if (first_links.size() < 3 || second_links.size() < 3)
         return false;
 
     const auto on_opposite_sides = [](const link_end &one, const link_end &other) {
@@ -151,19 +144,20 @@ bool circles_touch_across(g_node &first, g_node &second, const g_node &centre_li
 }
 
 bool triangle_point_rims_refused(const rim_pair &rims, g_node &centre_line) {
-    if (rims.both_pass())
-        return internal_link_joins(rims.first.geometry, rims.second.geometry, centre_line);
+    if (rims.both_pass()) {
+        const auto [searched, sought] =
+            std::minmax({&rims.first.geometry, &rims.second.geometry}, has_fewer_links);
+        return internal_link_joins(*searched, *sought, centre_line);
+    }
     if (rims.both_touch())
         return !rims.both_circles() ||
                circles_touch_across(rims.first.geometry, rims.second.geometry, centre_line);
     if (!rims.one_passes_one_touches())
         return false;
 
-    const auto point_links = links_of(rims.passed(), GRX_COINCIDENT);
-    if (any_reaches(point_links, rims.touched()))
-        return true;
-    const g_node *centre = rims.touched().find_centre_point();
-    return centre && centre->same_set(rims.passed()) && any_reaches(point_links, centre_line);
+    g_node &point = rims.passed();
+    return is_linked(point, GRX_COINCIDENT, rims.touched()) ||
+           (point.same_position_label(rims.touched()) && is_linked(point, GRX_COINCIDENT, centre_line));
 }
 
 /// The circle passes through or touches the first geometry, and touches the line.
@@ -178,8 +172,7 @@ bool triangle_mixed_rims_refused(const rim_pair &rims, g_node &centre_line) {
         return false;
     if (known.is_circle_kind())
         return is_linked(known, GRX_TANGENT, line);
-    const auto point_links = links_of(known, GRX_COINCIDENT);
-    return any_reaches(point_links, line) && any_reaches(point_links, centre_line);
+    return is_linked(known, GRX_COINCIDENT, line) && is_linked(known, GRX_COINCIDENT, centre_line);
 }
 
 bool centre_on_line_refused(const g_node &circle, const rim_pair &rims, g_node &centre_line) {
@@ -210,7 +203,7 @@ bool middle_spoke_mixed_refused(const rim_pair &rims, const d_node &spoke) {
     if (!are_contacts(rims))
         return false;
     g_node &known = rims.first.geometry;
-    const g_node &line = rims.second.geometry;
+    g_node &line = rims.second.geometry;
     const g_node *joining_line = static_cast<const midpoint_hub_node *>(spoke.hub_of())->coincident_search();
     if (!joining_line || !joining_line->same_set(line))
         return false;

@@ -69,4 +69,22 @@ dimension &draw_equal_steps(sketch &drawing, int count, equal_to pattern) {
     return drawing.distance(*points[0], *points[1], 0.5);
 }
 
+dimension &draw_circles_in_a_wedge(sketch &drawing, int count) {
+    constexpr double half_angle = 0.3;
+    geometry &floor = drawing.fix(drawing.line({}, {1.0, 0.0}));
+    geometry &roof = drawing.line({}, {std::cos(2.0 * half_angle), std::sin(2.0 * half_angle)});
+    drawing.add(GRX_COINCIDENT, {&drawing.fix(drawing.point({})), &roof});
+    for (int i = 0; i < count; ++i) {
+        const double x = 5.0 + 0.25 * i, radius = x * std::tan(half_angle);
+        geometry &circle = drawing.circle(vector2{x, radius} + slip(i), radius);
+        geometry &centre = drawing.point(circle.position);
+        geometry &upright = drawing.line({x, 0.0}, {0.0, 1.0});
+        drawing.add(GRX_CONCENTRIC, {&centre, &circle});
+        drawing.add(GRX_COINCIDENT, {&centre, &drawing.fix(upright)});
+        drawing.add(GRX_TANGENT, {&circle, &floor});
+        drawing.add(GRX_TANGENT, {&circle, &roof});
+    }
+    return drawing.add(GRX_ANGLE, {&floor, &roof}, 2.0 * half_angle);
+}
+
 } // namespace sketch_solver::test

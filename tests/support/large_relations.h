@@ -19,4 +19,8 @@ dimension &draw_equal_circles(sketch &drawing, int count, equal_to pattern);
 /// `count` points on a fixed line, the first of them fixed. One step has a length, the others EQUAL_DISTANCE.
 dimension &draw_equal_steps(sketch &drawing, int count, equal_to pattern);
 
+/// `count` circles that touch the same two lines, each with its centre on a line of its own. The answer is
+/// the angle between the two.
+dimension &draw_circles_in_a_wedge(sketch &drawing, int count);
+
 } // namespace sketch_solver::test
