@@ -77,9 +77,8 @@ protected:
 
     template <class Support>
     void _CreateSupport(const QEBQZObjectH &work_set) {
-        QEBQZHandle<Support> support;
-        support.Create(work_set);
-        _support = support;
+        // In place: whoever hears of the creation may already ask this curve.
+        _support.Create<Support>(work_set);
     }
 
     /// Makes the limits follow a transformation that the support has just undergone, for a support whose

@@ -271,6 +271,11 @@ QEBQZElementH QEBQZConstraintFactory::CreateConstraint2(const QEBQZWorkSetH &wor
     const QEBQZHandle<QEBQZConstraint2> constraint = make_blank(work_set, type);
     if (constraint.IsNull())
         return {};
+    // The host may have tied the same limit when it heard of the creation.
+    if (is_relimitation(type) && !search::Find(first, type).IsNull()) {
+        constraint.Erase();
+        return {};
+    }
     constraint->Create2(first, second);
     if (is_relimitation(type))
         synchronize_anew(constraint);

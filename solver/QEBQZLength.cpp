@@ -17,8 +17,8 @@ void *QEBQZLength::UpdateNode(dimension_system *engine) {
     if (!WantsNode())
         return GetNode();
     QEBQZCartesianPointH start, end;
-    QEBQZConstraintAnalysis::GetLimits(GetElem1(), start, end);
-    if (!WantsNode()) // Making an end point sends notices, in which the host may have erased the length.
+    // Making an end point sends notices, in which the host may erase the length.
+    if (FAILED(QEBQZConstraintAnalysis::GetLimits(GetElem1(), start, end)) || !WantsNode())
         return GetNode();
 
     // The engine asks for the node of the direction while it adds the distance.

@@ -72,9 +72,17 @@ void *QEBQZMidPoint::UpdateNode(dimension_system *engine) {
     // First, or `SetNode` would not take the new node.
     _EraseCompanion();
     void *node = QEBQZConstraint2::UpdateNode(engine);
-    if (HasNode())
-        _CreateCompanion(engine);
-    return node;
+    if (!HasNode())
+        return node;
+    _CreateCompanion(engine);
+    if (_companion.IsNull() || !_companion->GetNode()) {
+        // A point that is merely on the line must not pass for its middle. With an end point that the host
+        // has taken out the constraint takes no part; without any it is refused.
+        const bool is_refused = IsAlive() && _companion.IsNull();
+        RemoveNode(engine);
+        SetNode(is_refused ? NODE_WANTED : nullptr);
+    }
+    return GetNode();
 }
 
 void QEBQZMidPoint::RemoveNode(dimension_system *engine) {

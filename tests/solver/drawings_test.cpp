@@ -58,21 +58,64 @@ TEST_F(drawing, slot) {
     EXPECT_EQ(solve(), S_OK);
 }
 
+TEST_F(drawing, slot_keeps_its_shape_through_big_changes_and_a_long_drag) {
+    const auto p1 = point(0, 0), p2 = point(58, 1), p3 = point(57, 19), p4 = point(1, 21);
+    const auto bottom = side(p1, p2), top = side(p3, p4);
+    const auto right = arc({58, 10}, p2, p3), left = arc({1, 10}, p4, p1);
+    for (const auto &straight : {bottom, top})
+        for (const auto &round : {right, left})
+            relate(Tangency, straight, round);
+    relate(Parallelism, bottom, top);
+    relate(Reference, p1);
+    const auto radius = dimension(Radius, 10, right), length = dimension(Length, 60, bottom);
+    const auto expect_slot = [&](double expected_length, double expected_radius) {
+        expect_limits_on_their_points();
+        EXPECT_NEAR(top->GetBegin().DistanceTo(top->GetEnd()), expected_length, 1e-4);
+        EXPECT_NEAR(p1->GetPoint().DistanceTo(p4->GetPoint()), 2 * expected_radius, 1e-4);
+        // Both arcs bulge outwards.
+        EXPECT_GT(bottom->EvalTangentEnd() * right->EvalTangentBegin(), 0.999);
+        EXPECT_GT(top->EvalTangentEnd() * left->EvalTangentBegin(), 0.999);
+    };
+
+    ASSERT_EQ(solve(), S_OK);
+    int again = 0;
+    for (const auto &[new_length, new_radius] :
+         {std::pair{5000.0, 0.5}, {2.0, 400.0}, {0.1, 0.1}, {60.0, 10.0}}) {
+        SCOPED_TRACE(new_length);
+        ASSERT_EQ(change(length, new_length, again), S_OK);
+        ASSERT_EQ(change(radius, new_radius, again), S_OK);
+        expect_slot(new_length, new_radius);
+        again = !again;
+    }
+
+    // Twice around the fixed corner.
+    const QEBQZMathPoint start = p2->GetPoint();
+    ASSERT_EQ(editor().SetGroup({p2}, 0), S_OK);
+    for (int step = 1; step <= 200 && !HasFailure(); ++step) {
+        SCOPED_TRACE(step);
+        QEBQZMathPoint target = start;
+        QEBQZMathTransformation(QEBQZMathO, step * QEB2PI / 100).ApplyTransfo(target);
+        ASSERT_EQ(drag_by((target - start).GetX(), (target - start).GetY()), S_OK);
+        EXPECT_TRUE(is_near(p2->GetPoint(), target, 1e-4));
+        expect_slot(60, 10);
+    }
+}
+
 TEST_F(drawing, plate_with_mirrored_holes) {
-    const auto low_left = point(-48, 11), low_right = point(52, 9);
-    const auto high_right = point(49, 51), high_left = point(-51, 48);
+    const auto low_left = point(-48, 1), low_right = point(52, -1);
+    const auto high_right = point(49, 41), high_left = point(-51, 38);
     side(low_left, low_right);
     const auto right = side(low_right, high_right);
     const auto top = side(high_right, high_left);
     side(high_left, low_left);
     relate(Symmetry, low_left, low_right, vertical());
     relate(Symmetry, high_left, high_right, vertical());
-    dimension(Distance, 10, low_right, horizontal());
+    relate(Coincidence, low_right, horizontal());
     const auto half_width = dimension(Distance, 50, right, vertical());
     dimension(Length, 40, right);
 
-    const auto hole = circle(33, 32, 4), mirrored = circle(-30, 29, 6);
-    const auto centre = point(33, 32);
+    const auto hole = circle(33, 22, 4), mirrored = circle(-30, 19, 6);
+    const auto centre = point(33, 22);
     relate(Concentricity, hole, centre);
     relate(Symmetry, hole, mirrored, vertical());
     const auto radius = dimension(Radius, 5, hole);
@@ -80,14 +123,14 @@ TEST_F(drawing, plate_with_mirrored_holes) {
     const auto from_top = dimension(Distance, 20, centre, top);
 
     ASSERT_EQ(solve(), S_OK);
-    EXPECT_TRUE(is_near(mirrored->GetCenter(), {-35, 30}));
+    EXPECT_TRUE(is_near(mirrored->GetCenter(), {-35, 20}));
     EXPECT_NEAR(mirrored->GetRadius(), 5, 1e-9);
     expect_all_well_defined();
 
     ASSERT_EQ(change(half_width, 70), S_OK);
     ASSERT_EQ(change(radius, 8, 1), S_OK);
-    EXPECT_TRUE(is_at(high_left, -70, 50));
-    EXPECT_TRUE(is_near(mirrored->GetCenter(), {-55, 30}));
+    EXPECT_TRUE(is_at(high_left, -70, 40));
+    EXPECT_TRUE(is_near(mirrored->GetCenter(), {-55, 20}));
     EXPECT_NEAR(mirrored->GetRadius(), 8, 1e-9);
     expect_limits_on_their_points();
 
@@ -95,7 +138,7 @@ TEST_F(drawing, plate_with_mirrored_holes) {
     ASSERT_EQ(editor().SetGroup({centre}, 0), S_OK);
     for (const double way : {3.0, 9.0}) {
         ASSERT_EQ(drag_by(0, way), S_OK);
-        EXPECT_TRUE(is_near(mirrored->GetCenter(), {-55, 30 + way}));
+        EXPECT_TRUE(is_near(mirrored->GetCenter(), {-55, 20 + way}));
     }
 }
 
