@@ -240,8 +240,13 @@ void g_node::classify_definition(bool loosely) {
     // Two exact constructions of one place differ by rounding only; approximate ones by the resolutions.
     double angular = std::min(1000.0 * epsilon, angular_resolution());
     double linear = std::max(10.0 * zero_tolerance(), angular);
-    if (loosely || std::ranges::min(mode_words) == LEVEL_APPROXIMATE) {
-        linear = std::max(linear, linear_resolution());
+    const bool approximate = std::ranges::min(mode_words) == LEVEL_APPROXIMATE;
+    if (loosely || approximate) {
+        // Magnified rounding stays far below a coarse resolution, whereas the share of a nudge that falls
+        // along a freedom often does not reach it.
+        constexpr double most_magnification = 1e7;
+        const double rounding = std::min(most_magnification * zero_tolerance(), linear_resolution());
+        linear = std::max(linear, approximate ? linear_resolution() : rounding);
         angular = std::max(angular_resolution(), angular_noise());
     }
     underdefined_word = static_cast<int>(change_mask(*shape, linear, angular));
