@@ -1,11 +1,17 @@
-# Installs the library, then builds and runs a copy of the examples that can see nothing but the installation.
+# Installs the library, then builds and runs copies of two hosts that can see nothing but the installation.
 
 set(work ${build_dir}/package_test)
 file(REMOVE_RECURSE ${work})
-file(COPY ${examples_dir}/ DESTINATION ${work}/host)
 
 function(run)
     execute_process(COMMAND ${ARGN} COMMAND_ERROR_IS_FATAL ANY)
+endfunction()
+
+function(build_host name source_dir)
+    file(COPY ${source_dir}/ DESTINATION ${work}/source/${name})
+    run(${CMAKE_COMMAND} -S ${work}/source/${name} -B ${work}/build/${name} -G ${generator}
+        -D CMAKE_CXX_COMPILER=${compiler} -D CMAKE_PREFIX_PATH=${work}/prefix)
+    run(${CMAKE_COMMAND} --build ${work}/build/${name})
 endfunction()
 
 function(expect_output program pattern)
@@ -32,8 +38,15 @@ foreach(header IN LISTS headers)
     endforeach()
 endforeach()
 
-run(${CMAKE_COMMAND} -S ${work}/host -B ${work}/build -G ${generator}
-    -D CMAKE_CXX_COMPILER=${compiler} -D CMAKE_PREFIX_PATH=${work}/prefix)
-run(${CMAKE_COMMAND} --build ${work}/build)
+build_host(examples ${examples_dir})
+expect_output(examples/triangle "6\\.4, 4\\.8\\), G_WELL_DEFINED.*5\\.65, 4\\.13249\\), G_WELL_DEFINED")
+expect_output(examples/rectangle "
+solved   \\(0, 0\\) \\(100, 0\\) \\(100, 50\\) \\(0, 50\\), well defined
+widened  \\(0, 0\\) \\(120, 0\\) \\(120, 50\\) \\(0, 50\\), well defined
+$")
 
-expect_output(triangle "6\\.4, 4\\.8\\), G_WELL_DEFINED.*5\\.65, 4\\.13249\\), G_WELL_DEFINED")
+build_host(plain_host ${CMAKE_CURRENT_LIST_DIR}/plain_host)
+expect_output(plain_host/plain_host "^\
+0: 0 0 100000 0 is 4, 100000 0 100000 50000 is 4, 100000 50000 0 50000 is 4, 0 50000 0 0 is 4,
+0: 0 0 120000 0 is 4, 120000 0 120000 50000 is 4, 120000 50000 0 50000 is 4, 0 50000 0 0 is 4,
+$")

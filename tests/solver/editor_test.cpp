@@ -61,6 +61,77 @@ TEST_F(triangle, with_a_radius_that_the_model_refuses_is_taken_back) {
     EXPECT_EQ(solve(), S_FALSE);
     EXPECT_NEAR(ring->GetRadius(), 3, 1e-6);
     EXPECT_TRUE(is_at(apex, 4, 2));
+    EXPECT_EQ(solve(), S_FALSE) << "asking again does not make it a success";
+}
+
+TEST_F(moving, in_relaxation_solves_what_the_first_attempt_could_not) {
+    // The bar must swing to a place where the short link can reach its end; as drawn it is too far away.
+    const auto pivot = point(0, 0), anchor = point(10, 0), knee = point(0, 6), tip = point(5, 8);
+    relate(Reference, pivot);
+    relate(Reference, anchor);
+    dimension(Distance, 6, pivot, knee);
+    dimension(Distance, 3, knee, tip);
+    const auto link = dimension(Distance, 3, tip, anchor);
+
+    ASSERT_EQ(editor().Modify(link, nullptr, 0, Standard), S_FALSE) << "this one does not try again";
+    EXPECT_EQ(link->GetDiagnostic(), NotConsistent);
+
+    link->MarkForRebuild();
+    ASSERT_EQ(solve(), S_OK);
+    for (const QEBQZElementH &constraint : members_of(model, QEBQZConstraint_Type))
+        EXPECT_EQ(constraint->GetDiagnostic(), WellDefined);
+    EXPECT_EQ(knee->GetDiagnostic(), UnderDefined);
+    EXPECT_EQ(tip->GetDiagnostic(), UnderDefined);
+    EXPECT_NEAR(knee->GetPoint().Norm(), 6, 1e-4);
+    EXPECT_NEAR(tip->GetPoint().DistanceTo(knee->GetPoint()), 3, 1e-4);
+    EXPECT_NEAR(tip->GetPoint().DistanceTo(anchor->GetPoint()), 3, 1e-4);
+}
+
+TEST_F(triangle, leaves_unchanged_what_hangs_on_a_failure) {
+    const auto beyond = point(4, 9);
+    dimension(Distance, 3, apex, beyond);
+    const auto to_left = dimension(Distance, 7, left, beyond);
+    EXPECT_EQ(change(from_left, 1), S_FALSE);
+    EXPECT_EQ(apex->GetDiagnostic(), NotConsistent);
+    EXPECT_EQ(beyond->GetDiagnostic(), NotChanged);
+    EXPECT_EQ(to_left->GetDiagnostic(), NotConsistent) << "it was never reached, and does not hold";
+    EXPECT_TRUE(is_at(beyond, 4, 9));
+}
+
+TEST_F(triangle, reports_what_the_engine_refuses_and_solves_the_rest) {
+    const auto lost = point(std::numeric_limits<double>::quiet_NaN(), 0);
+    const auto tie = dimension(Distance, 2, left, lost);
+    for (int time = 0; time < 2; ++time)
+        EXPECT_EQ(solve(), S_FALSE);
+    EXPECT_EQ(lost->GetDiagnostic(), NotConsistent);
+    EXPECT_EQ(tie->GetDiagnostic(), NotConsistent);
+    EXPECT_TRUE(is_at(apex, 4, 3));
+
+    lost->PutPoint({-5, 0});
+    EXPECT_EQ(solve(), S_OK);
+    EXPECT_TRUE(is_at(lost, -2, 0));
+    EXPECT_EQ(tie->GetDiagnostic(), WellDefined);
+}
+
+TEST_F(triangle, keeps_a_distance_whose_direction_is_erased) {
+    const auto guide = line({0, 9}, {1, 9});
+    relate(Reference, guide);
+    from_right.Erase();
+    dimension(Distance, 4.5, right, apex, guide);
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_NEAR(apex->GetPoint().GetX(), 3.5, 1e-6);
+
+    guide.Erase();
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_NEAR(apex->GetPoint().DistanceTo(right->GetPoint()), 4.5, 1e-6);
+    expect_all_well_defined();
+}
+
+TEST_F(triangle, does_not_count_as_solved_when_a_point_protected_late_had_to_move) {
+    ASSERT_EQ(solve(), S_OK);
+    apex->SetProtection(PROTECTION_FIXED);
+    EXPECT_EQ(change(from_left, 6), S_FALSE);
+    EXPECT_TRUE(is_at(apex, 4, 3));
 }
 
 TEST_F(triangle, reports_an_end_that_cannot_reach_its_fixed_point) {
@@ -68,6 +139,7 @@ TEST_F(triangle, reports_an_end_that_cannot_reach_its_fixed_point) {
     relate(Reference, base);
     relate(RelimitBegin, base, left);
     left->PutPoint({0, -1});
+    EXPECT_EQ(solve(), E_UNEXPECTED);
     EXPECT_EQ(solve(), E_UNEXPECTED);
 }
 
@@ -223,6 +295,11 @@ TEST_F(triangle, refuses_what_is_null_erased_foreign_or_meaningless) {
     EXPECT_EQ(editor().Evaluate({{}, horizontal()->GetSupport()}, 0, Standard), S_OK);
     EXPECT_NEAR(apex->GetPoint().DistanceTo(left->GetPoint()), 5, 1e-6);
     QEBQZCloseModel(other);
+}
+
+TEST(null_handle, raises_an_error_when_it_is_followed) {
+    EXPECT_THROW(QEBQZCartesianPointH()->GetPoint(), QEBError);
+    EXPECT_THROW(NULL_handler->Type(), QEBError);
 }
 
 TEST_F(triangle, fails_every_operation_once_the_model_is_closed) {
