@@ -42,7 +42,28 @@ bool is_rigid_motion(const QEBQZMathTransformation &transformation) {
     return transformation.IsSimilitude(ratio) && std::abs(ratio - 1.0) <= QEBEpsg;
 }
 
-bool is_unconstrained(const QEBQZGeometryH &geometry) { return geometry->NumberOfLinks() == 0; }
+/// The geometry that directed dimensions tie together. No link leads from a direction line to its dimension.
+class directed_ties {
+public:
+    explicit directed_ties(const QEBQZModelH &model) {
+        for (QEBQZWorkSetIterator member(model); member();) {
+            const QEBQZElementH element = member.key();
+            if (!element->HasNode() || !is_constraint(element))
+                continue;
+            if (const auto &dimension = as<QEBQZConstraint>(element); is_live(dimension.GetDirection()))
+                _tied.insert({dimension.GetDirection().Get(), dimension.GetElem1().Get()});
+        }
+    }
+
+    bool holds(const QEBQZGeometryH &geometry) const { return _tied.contains(geometry.Get()); }
+
+private:
+    std::unordered_set<const QEBQZElement *> _tied;
+};
+
+bool is_unconstrained(const QEBQZGeometryH &geometry, const directed_ties &directed) {
+    return geometry->NumberOfLinks() == 0 && !directed.holds(geometry);
+}
 
 void move_directly(const QEBQZGeometryH &geometry, QEBQZMathTransformation &transformation) {
     geometry->ApplyTransfo(transformation);
@@ -173,6 +194,7 @@ HRESULT QEBQZConstraintManager::Transform(const QEBListValQEBQZGeometryH &geomet
 
     return Run([&, geometries] {
         // Sort the list first, so that a refusal finds nothing moved.
+        const directed_ties directed(_model);
         std::vector<int> unconstrained;
         engine_move move;
         for (int i = 0; i < geometries.Size(); ++i) {
@@ -181,7 +203,7 @@ HRESULT QEBQZConstraintManager::Transform(const QEBListValQEBQZGeometryH &geomet
                 continue;
             if (!is_finite(transformations[i]))
                 return E_INVALIDARG;
-            if (!again && is_unconstrained(geometry)) {
+            if (!again && is_unconstrained(geometry, directed)) {
                 unconstrained.push_back(i);
             } else if (geometry->HasNode() && (again || IsMovable(geometry))) {
                 // not handled yet: datum and composite curves, which follow any map by being regenerated
@@ -250,8 +272,13 @@ HRESULT QEBQZConstraintManager::SetGroup(const QEBListValQEBQZGeometryH &geometr
         // A group from which no constraint leads out moves as a whole and needs no solving.
         QEBListValQEBQZElementH internal, external;
         QEBQZConstraintIterator::ListConstraints(members, internal, external);
+        const directed_ties directed(_model);
+        const bool is_closed =
+            external.Size() == 0 && std::ranges::none_of(members, [&](const QEBQZGeometryH &member) {
+                return directed.holds(member);
+            });
         for (const QEBQZGeometryH &member : members)
-            (external.Size() == 0 || is_unconstrained(member) ? _group.free : _group.tied).push_back(member);
+            (is_closed || is_unconstrained(member, directed) ? _group.free : _group.tied).push_back(member);
         _group.is_single_circle = members.Size() == 1 && is_a(members[1], QEBQZCircleBd_Type);
         return S_OK;
     });

@@ -255,6 +255,18 @@ TEST_F(moving, a_group_without_outside_constraints_follows_the_whole_motion_with
     EXPECT_EQ(editor().SetGroup({horizontal()}, 1), S_FALSE);
 }
 
+TEST_F(moving, a_line_takes_along_what_is_measured_along_it) {
+    const auto guide = line({0, 9}, {1, 9});
+    const auto from = point(0, 0), to = point(4, 1);
+    dimension(Distance, 4, from, to, guide);
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(editor().SetGroup({guide}, 0), S_OK);
+    QEBQZMathTransformation turn(QEBQZMathPoint(0, 9), 0.3);
+    ASSERT_EQ(editor().Transform(turn, Standard, nullptr), S_OK);
+    EXPECT_NEAR(QEBQZMathI.AngleTo(guide->GetDirection()), 0.3, 1e-6);
+    EXPECT_NEAR((to->GetPoint() - from->GetPoint()) * guide->GetDirection(), 4, 1e-4);
+}
+
 TEST_F(moving, one_circle_can_change_its_radius) {
     const auto ring = circle(0, 5, 5);
     relate(Tangency, ring, horizontal());
