@@ -6,6 +6,7 @@
 #include "engine/nodes/drag_ties.h"
 #include "engine/placement/dimension_measures.h"
 #include "engine/placement/geometry_moves.h"
+#include "engine/placement/side_codes.h"
 
 #include <algorithm>
 #include <deque>
@@ -14,8 +15,6 @@
 
 namespace sketch_solver {
 namespace {
-
-constexpr int SAME_SENSE = 1;
 
 /// The strictest hold on a geometry that moves by a transform. The relaxation loosens it as far as it must.
 void hold_for_motion(drag_ties &ties) {
@@ -55,7 +54,7 @@ void place_position_handle(solve_geometry &handle, const solve_geometry &dragged
     if (dragged.kind != GRX_LINE) {
         make_same_position(handle, dragged);
     } else if (handle.kind == GRX_LINE) {
-        make_identical(handle, dragged, SAME_SENSE);
+        make_identical(handle, dragged, SAME_LEFT);
     } else {
         const vector2 direction = dragged.line_direction();
         vector2 shift = point_handle_place(dragged, type) - handle.point();
@@ -70,7 +69,7 @@ void place_drag_handles(const g_node &geometry, drag_type type) {
     if (g_node *handle = geometry.record_node())
         place_position_handle(*handle->shape, *geometry.shape, type);
     if (g_node *handle = geometry.record_partner())
-        make_parallel(*handle->shape, *geometry.shape, SAME_SENSE);
+        make_parallel(*handle->shape, *geometry.shape, SAME_LEFT);
 }
 
 bool moves_with_its_twin(const g_node &geometry, bool twin_is_listed) {
