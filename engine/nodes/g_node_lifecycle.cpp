@@ -85,17 +85,20 @@ int first_decision(std::initializer_list<int> answers) {
     return undecided;
 }
 
-double offset_from_origin(const solve_geometry &line) {
-    return cross(line.line_point(), line.line_direction());
+/// By direction, then by the offset from the origin. Every reading may be a callback, so each is made once.
+int compare_lines(const solve_geometry &own, const solve_geometry &other) {
+    const vector2 own_direction = own.line_direction(), other_direction = other.line_direction();
+    if (const int by_direction = larger_first(own_direction, other_direction, angular_resolution()))
+        return by_direction;
+    return larger_first(cross(own.line_point(), own_direction), cross(other.line_point(), other_direction),
+                        linear_resolution());
 }
 
 /// For two shapes of one kind.
 int compare_places(const solve_geometry &own, const solve_geometry &other) {
     const double linear = linear_resolution();
     if (own.kind == GRX_LINE)
-        return first_decision(
-            {larger_first(own.line_direction(), other.line_direction(), angular_resolution()),
-             larger_first(offset_from_origin(own), offset_from_origin(other), linear)});
+        return compare_lines(own, other);
 
     if (const int by_position = larger_first(own.position(), other.position(), linear))
         return by_position;

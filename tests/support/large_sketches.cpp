@@ -42,13 +42,16 @@ dimension &draw_circle_strip(sketch &drawing, int count) {
     return width;
 }
 
+vector2 staircase_corner(int index) {
+    return vector2{1.0 * ((index + 1) / 2), 1.0 * (index / 2)} + slip(index);
+}
+
 dimension &draw_staircase(sketch &drawing, int count) {
-    const auto place = [](int index) { return vector2{1.0 * ((index + 1) / 2), 1.0 * (index / 2)}; };
-    geometry *corner = &drawing.fix(drawing.point(place(0)));
-    geometry *side = &drawing.fix(drawing.line(place(0), {0, 1}));
+    geometry *corner = &drawing.fix(drawing.point({0, 0}));
+    geometry *side = &drawing.fix(drawing.line({0, 0}, {0, 1}));
     dimension *first = nullptr;
     for (int i = 1; i <= count; ++i) {
-        geometry &next_corner = drawing.point(place(i) + slip(i));
+        geometry &next_corner = drawing.point(staircase_corner(i));
         geometry &next_side = drawing.line(corner->position, next_corner.position - corner->position);
         drawing.add(GRX_COINCIDENT, {&next_side, corner});
         drawing.add(GRX_COINCIDENT, {&next_side, &next_corner});

@@ -17,5 +17,7 @@ dimension &draw_circle_strip(sketch &drawing, int count);
 /// A staircase of `count` lines with a point at every corner, each line perpendicular to the one before it
 /// and with a length of its own.
 dimension &draw_staircase(sketch &drawing, int count);
+/// Where the end of its line number `index`, counted from 1, is drawn. The first line starts at the origin.
+vector2 staircase_corner(int index);
 
 } // namespace sketch_solver::test

@@ -1,0 +1,113 @@
+// What the model layer adds to the engine: one staircase of lines, through either interface.
+
+#include "model/QEBQZAxis.h"
+#include "model/QEBQZModel.h"
+#include "solver/QEBQZConstraintFactory.h"
+#include "solver/QEBQZEditor.h"
+#include "tests/support/large_sketches.h"
+
+#include <benchmark/benchmark.h>
+
+namespace sketch_solver::test {
+namespace {
+
+using enum QEB2DCstType;
+
+int size_of(const benchmark::State &state) { return static_cast<int>(state.range(0)); }
+
+/// The sketch of `draw_staircase`, as a host draws it, in an editor that has solved it.
+class model_staircase {
+public:
+    explicit model_staircase(int count) {
+        QEBQZCartesianPointH corner = QEBQZAxisH(model_->GetAbsoluteAxis())->GetOrigin();
+        QEBQZLineBdH side = QEBQZAxisH(model_->GetAbsoluteAxis())->GetVertical();
+        for (int i = 1; i <= count; ++i) {
+            const vector2 drawn = staircase_corner(i);
+            QEBQZCartesianPointH next_corner;
+            next_corner.Create(model_);
+            next_corner->PutPoint({drawn.x, drawn.y});
+            QEBQZLineBdH next_side;
+            next_side.Create(model_);
+            next_side->SetEndPoints(corner->GetPoint(), next_corner->GetPoint());
+
+            double length = 1.0;
+            constrain(RelimitBegin, next_side, corner);
+            constrain(RelimitEnd, next_side, next_corner);
+            constrain(Perpendicularity, side, next_side);
+            constrain(Distance, corner, next_corner, &length);
+            corner = std::move(next_corner);
+            side = std::move(next_side);
+        }
+        is_solved_ = editor_.Evaluate({}, 0, QEB2DSolvingMode::Standard) == S_OK &&
+                     side->GetEnd().DistanceTo({1.0 * ((count + 1) / 2), 1.0 * (count / 2)}) < 1e-4;
+    }
+    ~model_staircase() { close_model(); }
+
+    bool is_solved() const { return is_solved_; }
+    void close_editor() { editor_ = QEBQZEditor(QEBQZModelH()); }
+    void close_model() { QEBQZCloseModel(model_); }
+
+private:
+    void constrain(QEB2DCstType type, const QEBQZElementH &first, const QEBQZElementH &second,
+                   double *value = nullptr) {
+        QEBQZConstraintFactory::Create(model_, first, second, NULL_handler, type, value);
+    }
+
+    QEBQZModelH model_ = QEBQZOpenModel(1500, 1500, nullptr);
+    QEBQZEditor editor_{model_};
+    bool is_solved_ = false;
+};
+
+/// The editor runs its engine without the cache, since a host may move geometry without telling anyone.
+void staircase_through_engine(benchmark::State &state, option_code cache) {
+    for (auto _ : state) {
+        // The resolution and the size that the editor gives its engine.
+        std::optional<sketch> drawing(std::in_place, 1e-4, 1e5);
+        drawing->engine().set_option(cache);
+        draw_staircase(*drawing, size_of(state));
+        drawing->engine().evaluate();
+
+        state.PauseTiming();
+        if (!drawing->is_solved())
+            state.SkipWithError("the sketch is not solved");
+        drawing.reset();
+        state.ResumeTiming();
+    }
+}
+
+void staircase_through_editor(benchmark::State &state) {
+    for (auto _ : state) {
+        std::optional<model_staircase> drawing(size_of(state));
+
+        state.PauseTiming();
+        if (!drawing->is_solved())
+            state.SkipWithError("the sketch is not solved");
+        drawing->close_editor();
+        drawing.reset();
+        state.ResumeTiming();
+    }
+}
+
+/// Under an open editor the elements leave the engine one by one; otherwise the engine goes as a whole.
+void close_staircase(benchmark::State &state, bool editor_first) {
+    for (auto _ : state) {
+        state.PauseTiming();
+        model_staircase drawing(size_of(state));
+        state.ResumeTiming();
+        if (editor_first)
+            drawing.close_editor();
+    }
+}
+
+void sizes(benchmark::internal::Benchmark *runs) {
+    runs->Arg(100)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
+}
+
+BENCHMARK_CAPTURE(staircase_through_engine, cached, GRX_OP_CACHE_FRUSTUM_ON)->Apply(sizes);
+BENCHMARK_CAPTURE(staircase_through_engine, uncached, GRX_OP_CACHE_FRUSTUM_OFF)->Apply(sizes);
+BENCHMARK(staircase_through_editor)->Apply(sizes);
+BENCHMARK_CAPTURE(close_staircase, editor_first, true)->Apply(sizes);
+BENCHMARK_CAPTURE(close_staircase, model_first, false)->Apply(sizes);
+
+} // namespace
+} // namespace sketch_solver::test
