@@ -532,7 +532,8 @@ private:
         holds = holds && std::ranges::all_of(group, [](const QEBQZElementH &member) {
                     return member.Erased() || member->HasNode();
                 });
-        editor(index).SetGroup(group, any_flag());
+        // After a refusal an older group is dragged, which knows nothing of the constraints made since.
+        holds = editor(index).SetGroup(group, any_flag()) == S_OK && holds;
         const QEBQZMathVector way = 0.1 * any_place();
         const double radius = any_number(1, 9), *const resized = dice_.one_in(3) ? &radius : nullptr;
         const QEB2DSolvingMode mode = any_mode();
