@@ -298,6 +298,9 @@ private:
 
     // Stages (node_graph_stages.cpp)
 
+    bool plan_and_solve(listed_geometries listed);
+    bool may_have_been_misled();
+    bool solve_again_as_one_system(listed_geometries listed);
     bool solve_first_stage(evaluation_mode mode);
     bool solve_last_stage(evaluation_mode mode, solve_stage stage);
     void prepare_lists(evaluation_mode mode, solve_stage stage);
@@ -305,8 +308,10 @@ private:
     void disable_links();
     void enable_links();
     void perturb_start();
-    bool run_node_step(solving_pass pass);
-    bool node_step(g_node &geometry, solving_pass pass);
+    bool reconcile_stages();
+    /// Without `may_follow` no geometry takes over the motion of its neighbours before it is placed.
+    bool run_node_step(solving_pass pass, bool may_follow = true);
+    bool node_step(g_node &geometry, solving_pass pass, bool may_follow);
     void conclude_scan();
     bool step_changed_nodes();
     void set_changed_flags(bool changed);
@@ -400,6 +405,8 @@ private:
     int radius_class_count_ = 0;
     int value_node_counter_ = 1;
     int cluster_counter_ = 1;
+    /// The plan that is being made places nothing in closed form.
+    bool plans_one_system_ = false;
 
     balance_record balance_;
     bool balance_computed_ = false;

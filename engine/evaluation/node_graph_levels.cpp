@@ -134,7 +134,7 @@ bool node_graph::node_pass(listed_geometries listed) {
 }
 
 bool node_graph::partition_levels(bool analyse) {
-    if (!switches.level_bypass)
+    if (!switches.level_bypass && !plans_one_system_)
         return level_cycle(*this, analyse).run();
 
     do

@@ -7,6 +7,7 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/searching_functors.h"
 #include "engine/graph/spreading_functors.h"
+#include "engine/nodes/group_node.h"
 #include "engine/placement/geometry_moves.h"
 
 #include <cmath>
@@ -72,10 +73,48 @@ bool node_graph::solve_first_stage(evaluation_mode mode) {
 bool node_graph::solve_last_stage(evaluation_mode mode, solve_stage stage) {
     prepare_lists(mode, stage);
     apply_moves();
-    if (!run_node_step(PASS_FINAL))
+    if (!run_node_step(PASS_FINAL) || (stage == STAGE_SECOND && !reconcile_stages()))
         return false;
     check_results(STAGE_SECOND);
     return true;
+}
+
+/// From a rough drawing the two stages may have ended in different solutions, which would pass for a freedom.
+/// Then the first is repeated from the solution of the last. That one follows once more and moves nothing, so
+/// that statuses and shared values are its own again.
+bool node_graph::reconcile_stages() {
+    const auto has_two_solutions = [](const g_node *geometry) {
+        const auto *group = dynamic_cast<const solved_group_node *>(geometry);
+        return group && group->stages_disagree();
+    };
+    bool disagree = false;
+    for (const g_node *geometry : resolved_list.members<g_node>())
+        disagree = disagree || has_two_solutions(geometry);
+    if (!all_done_ || !disagree)
+        return true;
+
+    const auto reopen = [this] {
+        for_each_planned([](g_node &geometry) {
+            set_solve_state(geometry, RESOLVED);
+            geometry.set_status(RESOLVED);
+        });
+        for_each_geometry([](g_node &geometry) {
+            geometry.set_transform_for_mode(geometry.shape->transform_at(FIRST_TRANSFORM));
+            geometry.set_mode_word(LEVEL_EXACT);
+            geometry.clear_busy();
+        });
+        disable_links();
+    };
+    {
+        const bool on_second = composes_second_transform(current_evaluation_mode());
+        const evaluation_mode_scope first_stage(on_second ? MODE_THIRD_ON_SECOND : MODE_THIRD);
+        reopen();
+        perturb_start();
+        if (!run_node_step(PASS_TRIAL, false))
+            return false;
+    }
+    reopen();
+    return run_node_step(PASS_FINAL, false);
 }
 
 /// Takes back what the last stage did to statuses and links, and commits its transforms.
@@ -152,7 +191,7 @@ void node_graph::perturb_solve() {
     });
 }
 
-bool node_graph::run_node_step(solving_pass pass) {
+bool node_graph::run_node_step(solving_pass pass, bool may_follow) {
     all_done_ = true;
     for (g_node *geometry : in_focus<g_node>(resolved_list)) {
         if (pass == PASS_CHANGED_ONLY && !geometry->is_scale_dependent()) {
@@ -160,16 +199,16 @@ bool node_graph::run_node_step(solving_pass pass) {
             geometry->mark_under_defined();
         } else if (check_abort()) {
             break;
-        } else if (!node_step(*geometry, pass)) {
+        } else if (!node_step(*geometry, pass, may_follow)) {
             all_done_ = false;
         }
     }
     return !check_abort();
 }
 
-bool node_graph::node_step(g_node &geometry, solving_pass pass) {
+bool node_graph::node_step(g_node &geometry, solving_pass pass, bool may_follow) {
     // What is dragged keeps the motion that it was given; all else takes over that of its neighbours first.
-    const bool mode_follows = solve_mode_ != GRX_MINIMUM_MOVE_SOLVE &&
+    const bool mode_follows = may_follow && solve_mode_ != GRX_MINIMUM_MOVE_SOLVE &&
                               (solve_mode_ != GRX_WEIGHTED_STANDARD_SOLVE || switches.weighted_record);
     const bool placed =
         geometry.finish_solution({.report = pass != PASS_TRIAL,

@@ -6,8 +6,10 @@
 #include "engine/numeric/cluster_continuation.h"
 #include "engine/numeric/numeric_cluster.h"
 #include "engine/placement/dimension_measures.h"
+#include "engine/placement/geometry_changes.h"
 #include "engine/placement/side_recording.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace sketch_solver {
@@ -222,6 +224,21 @@ bool solved_group_node::finish_solution(const finish_options &options) {
     if (options.refresh && cluster->moved)
         mark_scale_dependent();
     return true;
+}
+
+bool solved_group_node::stages_disagree() const {
+    const auto any_differs = [this](const std::vector<member_record> &records, double tolerance) {
+        return std::ranges::any_of(records, [&](const member_record &record) {
+            return !record.node->is_auxiliary_node() &&
+                   change_mask(*record.node->shape, tolerance, tolerance / cluster->scale) != 0;
+        });
+    };
+    // The freedoms of a cluster show as differences too, but only of the size of a nudge.
+    constexpr double gross_share = 0.05;
+    const double slight = 10.0 * linear_resolution();
+    const bool is_determined = cluster->rows == cluster->unknowns && !cluster->referred.empty() &&
+                               !any_differs(cluster->referred, slight);
+    return any_differs(cluster->members, is_determined ? slight : gross_share * cluster->scale);
 }
 
 void solved_group_node::mark_under_defined() {

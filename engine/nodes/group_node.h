@@ -85,6 +85,9 @@ public:
     solved_group_node(std::unique_ptr<numeric_cluster> cluster, node_list &owner);
     ~solved_group_node() override;
 
+    /// After both stages: whether they have left the members further apart than their freedoms explain.
+    bool stages_disagree() const;
+
     group_kind group_query() const override { return GROUP_SOLVED_CLUSTER; }
     bool finish_solution(const finish_options &options) override;
     void mark_under_defined() override;

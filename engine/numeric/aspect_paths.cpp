@@ -1,7 +1,5 @@
 #include "engine/numeric/aspect_paths.h"
 
-#include "engine/graph/small_array.h"
-#include "engine/graph/visit_mark.h"
 #include "engine/nodes/g_node.h"
 #include "engine/numeric/numeric_cluster.h"
 
@@ -62,37 +60,35 @@ bool aspect_paths::has_aspect_path(const g_node &first, const g_node &second, co
            find_root(forest, index_of(second.cluster_record->own_code));
 }
 
-// Breadth first, since the target is nearly always a link or two away while the network of parallels may span
-// the whole sketch.
-std::optional<direction_pair> direction_chain_code(g_node &geometry, const g_node &target) {
+std::optional<direction_pair> direction_chains::code_from(const g_node &geometry) {
     constexpr direction_pair codes[] = {SAME_LEFT, SAME_LEFT, OPPOSED_LEFT, SAME_RIGHT};
-    visited_set<g_node> reached;
-    small_array<int, 32> turns; // of each reached geometry
-    const auto reach = [&](g_node *next, int next_turns) {
-        if (reached.insert(next))
-            turns.push_back(next_turns % 4);
-        return next == &target;
-    };
-
-    reach(&geometry, 0);
-    for (int i = 0; i < reached.size(); ++i) {
-        g_node &from = *reached[i];
-        const int from_turns = turns[i];
-        for (const link_end *end : from.links.all()) {
-            const d_node &connection = *end->dimension();
-            if (connection.has_aspect(ASPECT_DIRECTION) && connection.chirality() != 0 &&
-                reach(end->far_node(), from_turns + quarter_turns(*end)))
-                return codes[(from_turns + quarter_turns(*end)) % 4];
-        }
-        // The copies of a geometry in split parts have its direction.
-        for (g_node *copy : from.owned_nodes)
-            if (copy->cluster_record && reach(copy, from_turns))
-                return codes[from_turns];
-        if (g_node *original = from.companion_node(); original && original->cluster_record)
-            if (reach(original, from_turns))
-                return codes[from_turns];
+    while (!turns.contains(&geometry)) {
+        if (searched == reached.size())
+            return std::nullopt;
+        reach_neighbours_of(*reached[searched++]);
     }
-    return std::nullopt;
+    return codes[turns[&geometry]];
+}
+
+void direction_chains::reach(g_node *geometry, int quarter_turns) {
+    if (turns.try_emplace(geometry, quarter_turns % 4).second)
+        reached.push_back(geometry);
+}
+
+void direction_chains::reach_neighbours_of(g_node &from) {
+    const int from_turns = turns[&from];
+    for (const link_end *end : from.links.all())
+        if (const d_node &connection = *end->dimension();
+            connection.has_aspect(ASPECT_DIRECTION) && connection.chirality() != 0)
+            reach(end->far_node(), from_turns + quarter_turns(*end->partner_end()));
+
+    // The copies of a geometry in split parts have its direction.
+    if (!from.cluster_record)
+        return;
+    for (g_node *copy : from.owned_nodes)
+        reach(copy, from_turns);
+    if (g_node *original = from.companion_node())
+        reach(original, from_turns);
 }
 
 } // namespace sketch_solver

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 namespace sketch_solver {
@@ -29,8 +30,24 @@ private:
     std::array<std::vector<int>, ASPECT_NONE> parents;
 };
 
-/// How the direction of `target` lies to that of `geometry` by the chiralities of the parallels and
-/// perpendiculars between them, wherever the two are now. Nothing when no such chain is known.
-std::optional<direction_pair> direction_chain_code(g_node &geometry, const g_node &target);
+/// Follows the parallels and perpendiculars from one geometry. Their network may span the whole sketch, so
+/// the search goes only as far as it must, and each question takes it up where the last has left it.
+class direction_chains {
+public:
+    explicit direction_chains(g_node &target) { reach(&target, 0); }
+
+    /// How the direction of the target lies to that of `geometry` by the chiralities between them, wherever
+    /// the two are now. Nothing when no chain is known.
+    std::optional<direction_pair> code_from(const g_node &geometry);
+
+private:
+    void reach(g_node *geometry, int quarter_turns);
+    void reach_neighbours_of(g_node &from);
+
+    std::vector<g_node *> reached;
+    std::size_t searched = 0; ///< so many of them have had their neighbours reached
+    /// From each of them to the target, counter-clockwise.
+    std::unordered_map<const g_node *, int> turns;
+};
 
 } // namespace sketch_solver

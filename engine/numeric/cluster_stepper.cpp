@@ -5,6 +5,7 @@
 #include "engine/nodes/g_node.h"
 #include "engine/numeric/component_roles.h"
 #include "engine/numeric/inequality_entry.h"
+#include "engine/numeric/iteration_storage.h"
 #include "engine/numeric/numeric_cluster.h"
 
 #include <algorithm>
@@ -72,10 +73,11 @@ bool ask_all(numeric_cluster &cluster, Question question) {
 } // namespace
 
 cluster_stepper::cluster_stepper(numeric_cluster &solved_cluster)
-    : cluster(solved_cluster), residuals(cluster.work_size()), step(cluster.work_size()),
-      step_bounds(cluster.unknowns),
+    : cluster(solved_cluster), jacobian(cluster.storage().jacobian), residuals(cluster.work_size()),
+      step(cluster.work_size()), step_bounds(cluster.unknowns),
       linear_tolerance(std::min(epsilon * cluster.scale_with_origin, linear_resolution())),
-      angular_tolerance(std::min(epsilon * cluster.scale_with_origin, angular_row_resolution())) {}
+      angular_tolerance(std::min(epsilon * cluster.scale_with_origin, angular_row_resolution())),
+      solver(cluster.storage().newton_solver) {}
 
 double cluster_stepper::merit() {
     residuals.resize(cluster.work_size());
@@ -118,11 +120,17 @@ bool cluster_stepper::find_newton_step() { return solver.solve_linear_system(jac
 
 bool cluster_stepper::find_least_squares_step() {
     step.resize(cluster.work_size());
-    return svd_least_squares(jacobian.to_dense_square(), residuals, step);
+    return solver.solve_least_squares(jacobian, residuals, step);
 }
 
 bool cluster_stepper::find_damped_step(double damping) {
     return solver.solve_linear_system(jacobian, residuals, step, damping);
+}
+
+/// The products of the rows with the earlier ones begin as a positive definite matrix, whose determinant
+/// changes its sign only through a singular place.
+bool cluster_stepper::is_mirrored_from(const sparse_matrix &earlier) {
+    return solver.has_opposite_orientation(jacobian, earlier);
 }
 
 double cluster_stepper::bound_step() {

@@ -46,6 +46,9 @@ public:
     bool find_least_squares_step();
     /// The step that makes |residuals after it|^2 + |damping * step|^2 smallest.
     bool find_damped_step(double damping);
+    /// Whether the Jacobian is the mirror image of an earlier one, in that a singular place lies between
+    /// them.
+    bool is_mirrored_from(const sparse_matrix &earlier);
     /// Shortens the step to the step bounds and answers the fraction that is left.
     double bound_step();
     /// Shortens the step so that no radius collapses; false when nothing is left of it.
@@ -79,7 +82,7 @@ public:
     bool wrap_parameters(bool step_taken);
 
     numeric_cluster &cluster;
-    sparse_matrix jacobian;
+    sparse_matrix &jacobian;
     dense_vector residuals;
     dense_vector step;
     dense_vector step_bounds;
@@ -90,7 +93,7 @@ public:
 private:
     void move_by(const dense_vector &increments);
 
-    linear_solver solver;
+    linear_solver &solver;
 };
 
 } // namespace sketch_solver

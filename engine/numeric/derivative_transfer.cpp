@@ -50,9 +50,11 @@ void add_block(curvature_sum &sum, const row_geometry &first, const row_geometry
     for_each_free_component(first, [&](const free_component &down) {
         for_each_free_component(second, [&](const free_component &across) {
             const double derivative = block[down.index][across.index] * down.rate * across.rate;
-            sum.hessian(down.column, across.column) += sum.weight * derivative;
+            if (derivative == 0.0)
+                return;
+            sum.hessian.accumulate(down.column, across.column, sum.weight * derivative);
             if (with_mirror_image)
-                sum.hessian(across.column, down.column) += sum.weight * derivative;
+                sum.hessian.accumulate(across.column, down.column, sum.weight * derivative);
             bound_step(sum.step_bounds, down, derivative);
             bound_step(sum.step_bounds, across, derivative);
         });

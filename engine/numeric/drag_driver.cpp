@@ -3,10 +3,12 @@
 #include "engine/evaluation/abort_check.h"
 #include "engine/evaluation/resolution_context.h"
 #include "engine/numeric/cluster_stepper.h"
+#include "engine/numeric/iteration_storage.h"
 #include "engine/numeric/newton_driver.h"
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace sketch_solver {
 namespace {
@@ -38,8 +40,9 @@ double row_length(const sparse_matrix &matrix, int row) {
 
 drag_driver::drag_driver(cluster_stepper &cluster_steps)
     : stepper(cluster_steps), cluster(stepper.cluster), unknowns(cluster.unknowns), rows(cluster.rows),
-      multipliers(rows), right_hand_side(unknowns + rows), solution(unknowns + rows), damping(least_damping) {
-}
+      start_jacobian(cluster.storage().start_jacobian), multipliers(rows),
+      bordered(cluster.storage().bordered), right_hand_side(unknowns + rows), solution(unknowns + rows),
+      solver(cluster.storage().bordered_solver), damping(least_damping) {}
 
 iteration_result drag_driver::run() {
     if (rows == 0 || !reach_valid_start())
@@ -101,6 +104,7 @@ void drag_driver::fill_bordered_system() {
         for (int row = 0; member->has_rows() && row < member->row_count; ++row)
             member->add_second_derivatives(bordered, stepper.step_bounds, row,
                                            -multipliers[member->first_row + row]);
+    bordered.merge_repeated();
 
     for (int column = 0; column < unknowns; ++column)
         bordered(column, column) += damping;
@@ -119,7 +123,7 @@ void drag_driver::fill_bordered_system() {
 bool drag_driver::find_step() {
     fill_bordered_system();
     return solver.solve_linear_system(bordered, right_hand_side, solution) ||
-           svd_least_squares(bordered.to_dense_square(), right_hand_side, solution);
+           solver.solve_least_squares(bordered, right_hand_side, solution);
 }
 
 double drag_driver::step_length() const {
@@ -195,23 +199,18 @@ bool drag_driver::return_to_equations() {
     return stepper.converged(accuracy::resolution);
 }
 
-/// Along a branch the rows of the Jacobian turn gradually. Their products with the rows at the start begin as
-/// a positive definite matrix, whose determinant changes its sign only through a singular place, as it lies
-/// between a solution and its mirror image.
+/// Along a branch the rows of the Jacobian turn gradually, and pass no singular place, as it lies between a
+/// solution and its mirror image.
 bool drag_driver::stayed_on_branch() {
     stepper.fill_jacobian();
-    start_columns.assign_transposed(start_jacobian);
-    overlap.reshape(rows, rows);
     for (int row = 0; row < rows; ++row) {
+        double overlap = 0.0;
         for (const auto [column, now] : stepper.jacobian.row(row))
-            for (const auto [start_row, then] : start_columns.row(column))
-                overlap(row, start_row) += now * then;
-
-        const double lengths = row_length(stepper.jacobian, row) * row_length(start_jacobian, row);
-        if (overlap(row, row) < least_turn_cosine * lengths)
+            overlap += now * std::as_const(start_jacobian)(row, column);
+        if (overlap < least_turn_cosine * row_length(stepper.jacobian, row) * row_length(start_jacobian, row))
             return false;
     }
-    return !solver.has_negative_determinant(overlap);
+    return !stepper.is_mirrored_from(start_jacobian);
 }
 
 double drag_driver::objective_value() const {

@@ -48,18 +48,15 @@ private:
 
     // At the valid place from which the next step starts
     start_values start;
-    sparse_matrix start_jacobian;
+    sparse_matrix &start_jacobian;
     sparse_matrix gradient; ///< of the objective, in one row
     dense_vector multipliers;
 
-    sparse_matrix bordered;
+    sparse_matrix &bordered;
     dense_vector right_hand_side;
     dense_vector solution; ///< the step, then the multipliers at its end
-    // Work storage of `stayed_on_branch`
-    sparse_matrix start_columns;
-    sparse_matrix overlap;
 
-    linear_solver solver;
+    linear_solver &solver;
     double damping;
 };
 

@@ -131,16 +131,11 @@ g_node *member_node_for(const numeric_cluster &cluster, g_node &geometry) {
 
 void collect_position_coincidences(const numeric_cluster &cluster, const g_node &geometry,
                                    ptr_stack<link_end> &ends) {
-    const auto collect = [&](const member_record &record) {
-        const g_node &other = *record.node;
-        if (!other.same_position_label(geometry) || !(other.is_point() || other.is_circle_kind()))
-            return;
-        for (link_end *end : other.links.all())
-            if (end->connection()->type == GRX_COINCIDENT && end->treats_node_as_point())
-                ends.push(end);
-    };
-    std::ranges::for_each(std::views::reverse(cluster.referred), collect);
-    std::ranges::for_each(cluster.members, collect);
+    for (const g_node *other : cluster.geometries_at(geometry))
+        if (other->is_point() || other->is_circle_kind())
+            for (link_end *end : other->links.all())
+                if (end->connection()->type == GRX_COINCIDENT && end->treats_node_as_point())
+                    ends.push(end);
 }
 
 } // namespace sketch_solver

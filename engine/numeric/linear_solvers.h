@@ -14,16 +14,23 @@ public:
     bool solve_linear_system(const sparse_matrix &matrix, const dense_vector &right_hand_side,
                              dense_vector &solution, double damping = 0.0);
 
+    /// The same for a system that may be singular: the solution leaves out what the matrix cannot tell. False
+    /// if the matrix is negligible. `solution` must be as long as the longer side of the matrix.
+    bool solve_least_squares(const sparse_matrix &matrix, const dense_vector &right_hand_side,
+                             dense_vector &solution);
+
     /// Whether the rows are independent beyond doubt. For a no, only the singular values can tell.
     bool has_independent_rows(const sparse_matrix &matrix);
 
-    /// Whether the determinant of a square matrix is clearly below zero.
-    bool has_negative_determinant(const sparse_matrix &matrix);
+    /// Whether the determinant of A B^T is clearly below zero, for two matrices of one shape.
+    bool has_opposite_orientation(const sparse_matrix &first, const sparse_matrix &second);
 
 private:
-    void augment(const sparse_matrix &matrix, const dense_vector &right_hand_side, double damping);
+    void augment(const sparse_matrix &matrix, const sparse_matrix &transposed, double damping);
 
+    // One for each shape of matrix, so that both keep their pivots.
     sparse_elimination elimination;
+    sparse_elimination augmented_elimination;
     sparse_matrix augmented;
     dense_vector augmented_right_hand_side;
 };

@@ -8,6 +8,7 @@
 #include "engine/nodes/drag_record.h"
 #include "engine/nodes/g_node.h"
 #include "engine/nodes/value_node.h"
+#include "engine/numeric/iteration_storage.h"
 
 #include <cassert>
 #include <numbers>
@@ -61,6 +62,19 @@ void numeric_cluster::clear_equations() {
         list->remove_all();
     for (constraint_record &record : constraints)
         record.equation = nullptr;
+}
+
+iteration_storage &numeric_cluster::storage() {
+    if (!kept_storage)
+        kept_storage = std::make_unique<iteration_storage>();
+    return *kept_storage;
+}
+
+/// A sketch may have thousands of small clusters, and these gain little by keeping it.
+void numeric_cluster::trim_storage() {
+    constexpr int least_unknowns_to_keep = 100;
+    if (unknowns < least_unknowns_to_keep)
+        kept_storage.reset();
 }
 
 double numeric_cluster::default_scale() {

@@ -6,6 +6,8 @@
 #include "engine/numeric/equation.h"
 
 #include <algorithm>
+#include <memory>
+#include <span>
 #include <unordered_set>
 #include <vector>
 
@@ -13,6 +15,7 @@ namespace sketch_solver {
 
 class link_end;
 class node_list;
+struct iteration_storage;
 
 /// How hard the analysis tries. Every cluster gets the quick pass first; the thorough one is for what is
 /// left when nothing else helps.
@@ -127,6 +130,8 @@ public:
     }
     /// The geometry that an alias stands for; any other geometry answers itself.
     g_node *representative(g_node *geometry);
+    /// Those with the position label of `geometry`: the referred ones, last first, and then the members.
+    std::span<const g_node *const> geometries_at(const g_node &geometry) const;
     static geometry_vars *vars_of(const g_node *geometry);
     static int own_code_of(const g_node *geometry);
     static int component_count(const g_node *geometry);
@@ -153,6 +158,8 @@ public:
     void clear_equations();
     /// Lets the members that carry a shared value take their starting value.
     void begin_stage_members();
+    /// Made when first asked for. A large cluster keeps it from one `iterate` to the next.
+    iteration_storage &storage();
 
     g_node *const origin;
     const cluster_pass pass;
@@ -196,6 +203,11 @@ private:
     /// The scale of a cluster that has no extent to measure.
     static double default_scale();
     void use_angular_factor() const;
+    void trim_storage();
+
+    std::unique_ptr<iteration_storage> kept_storage;
+    /// Sorted when first needed after `prepare_records`.
+    mutable std::vector<const g_node *> by_position_label;
 
     // The nodes of the records once more, since they are asked for while the records are not linked.
     std::unordered_set<const g_node *> member_nodes;

@@ -9,6 +9,7 @@
 #include "engine/numeric/over_definition.h"
 #include "engine/numeric/redundancy_analysis.h"
 #include "engine/numeric/rigid_motion_slack.h"
+#include "engine/numeric/start_values.h"
 
 #include <algorithm>
 #include <utility>
@@ -86,12 +87,17 @@ public:
             return analysis_result::refused;
 
         // A drawing is full of special positions; the rank that matters is the one next to them.
+        start_values drawn;
+        drawn.save(cluster);
         stepper.perturb(1.0);
         if (!ratio_wanted && redundancy_analysis(stepper).finds_nothing_redundant())
             return floats_without_slack() ? analysis_result::refused : analysis_result::accepted;
+        if (!ratio_wanted && (!can_afford_singular_values(stepper.jacobian) || is_pulled_despite_surplus()))
+            if (const auto verdict = redundancy_analysis(stepper).classify_by_elimination(drawn))
+                return result_of(*verdict);
         const rank_result found = stepper.rank_test(nullptr, {.loose = cluster.near_circular_ellipse});
         if (found.rank + found.extra != cluster.rows)
-            return judge_dependent_rows();
+            return result_of(redundancy_analysis(stepper).classify_redundancy());
         if (floats_without_slack())
             return analysis_result::refused;
         ratio = found.ratio;
@@ -105,9 +111,14 @@ private:
         return cluster.fixed_code_count == 0 && cluster.has_real_geometry && slack_test(cluster);
     }
 
+    /// A drag asks for a diagnosis only after it has let go, and implied constraints must not be why it does.
+    bool is_pulled_despite_surplus() const {
+        return cluster.drag && cluster.pass == cluster_pass::thorough && cluster.rows > cluster.unknowns;
+    }
+
     bool is_refused_by_counting() const {
         const bool has_surplus_rows = cluster.rows > cluster.unknowns;
-        if (has_surplus_rows && !allow_partial)
+        if (has_surplus_rows && !allow_partial && !is_pulled_despite_surplus())
             return true;
         if (analyse_overdefined)
             return false;
@@ -116,8 +127,8 @@ private:
         return cluster.pass == cluster_pass::quick && computed_cycle(cluster);
     }
 
-    analysis_result judge_dependent_rows() {
-        switch (redundancy_analysis(stepper).classify_redundancy()) {
+    analysis_result result_of(redundancy_verdict verdict) {
+        switch (verdict) {
         case redundancy_verdict::conflicting:
             return allow_partial && analyse_overdefined && keep_partial() ? analysis_result::partial
                                                                           : analysis_result::refused;
@@ -189,6 +200,7 @@ analysis_result numeric_cluster::solve(double *ratio, bool allow_partial, bool a
     if (reject(*this) || check_abort())
         return analysis_result::refused;
     analysing = true;
+    detect_drag();
     set_scale();
     order_members();
 
@@ -206,6 +218,7 @@ analysis_result numeric_cluster::solve(double *ratio, bool allow_partial, bool a
     for (const member_record &record : members)
         record.node->reset_current_transform(false);
     release_records();
+    trim_storage();
     return result;
 }
 

@@ -69,6 +69,7 @@ iteration_result numeric_cluster::iterate(bool allow_partial, bool pre_move, boo
     }
     if (restore && !has_converged(outcome.result))
         start.restore(*this);
+    trim_storage();
     return outcome.result;
 }
 

@@ -47,6 +47,7 @@ void member_record::set_reference_point() {
 }
 
 void numeric_cluster::prepare_records() {
+    by_position_label.clear();
     has_real_geometry = false;
     int code = 0;
     for (member_record &record : members) {
@@ -85,6 +86,19 @@ g_node *numeric_cluster::record_node_of(const g_node *geometry) {
 
 member_record *numeric_cluster::record_by_code(int own_code) {
     return own_code == 0 ? nullptr : &record_by_sharing_code(own_code > 0 ? own_code - 1 : own_code);
+}
+
+std::span<const g_node *const> numeric_cluster::geometries_at(const g_node &geometry) const {
+    if (geometry.centre_label == 0)
+        return {};
+    if (by_position_label.empty()) {
+        for (auto record = referred.rbegin(); record != referred.rend(); ++record)
+            by_position_label.push_back(record->node);
+        for (const member_record &record : members)
+            by_position_label.push_back(record.node);
+        std::ranges::stable_sort(by_position_label, {}, &g_node::centre_label);
+    }
+    return std::ranges::equal_range(by_position_label, geometry.centre_label, {}, &g_node::centre_label);
 }
 
 g_node *numeric_cluster::representative(g_node *geometry) {

@@ -6,6 +6,9 @@
 #include "engine/numeric/numeric_cluster.h"
 
 #include <algorithm>
+#include <map>
+#include <span>
+#include <utility>
 
 namespace sketch_solver {
 namespace {
@@ -15,7 +18,11 @@ namespace {
 class over_definition_walk {
 public:
     over_definition_walk(numeric_cluster &walked_cluster, connection_aspect walked_aspect)
-        : cluster(walked_cluster), aspect(walked_aspect) {}
+        : cluster(walked_cluster), aspect(walked_aspect) {
+        for (const member_record &record : cluster.members)
+            if (record.alias != 0)
+                copies.emplace(record.alias, record.node);
+    }
 
     void run() {
         for (const member_record &record : cluster.members) {
@@ -42,6 +49,7 @@ private:
     void walk_from(g_node &start) {
         visited_set<g_node> entered;
         std::vector<d_node *> way;
+        int marked = 0; // so much of the way has been
         waiting.push_back({&start, nullptr, 0});
         while (!waiting.empty()) {
             const arrival next = waiting.back();
@@ -50,10 +58,11 @@ private:
                 continue;
             done.insert(next.geometry);
             way.resize(next.depth);
+            marked = std::min(marked, next.depth);
             if (next.connection) {
                 way.push_back(next.connection);
                 if (is_over_defined(*next.geometry))
-                    mark(way);
+                    mark(std::span(way).subspan(std::exchange(marked, next.depth + 1)));
             }
             const auto first_new = std::ssize(waiting);
             offer_neighbours(*next.geometry, static_cast<int>(way.size()));
@@ -76,12 +85,11 @@ private:
             return;
         if (record->alias != 0)
             waiting.push_back({cluster.record_by_code(record->alias)->node, nullptr, depth});
-        for (const member_record &copy : cluster.members)
-            if (copy.alias == record->own_code)
-                waiting.push_back({copy.node, nullptr, depth});
+        for (auto [copy, last] = copies.equal_range(record->own_code); copy != last; ++copy)
+            waiting.push_back({copy->second, nullptr, depth});
     }
 
-    void mark(const std::vector<d_node *> &way) {
+    void mark(std::span<d_node *const> way) {
         for (d_node *connection : way) {
             connection->set_state(OVER_DEF);
             for (g_node *end : {connection->first_end_node(), connection->second_end_node()}) {
@@ -93,6 +101,7 @@ private:
 
     numeric_cluster &cluster;
     const connection_aspect aspect;
+    std::multimap<int, g_node *> copies; ///< by the code of their original
     visited_set<g_node> done;
     std::vector<arrival> waiting;
 };

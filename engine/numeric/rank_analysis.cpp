@@ -28,6 +28,9 @@ constexpr int small_system_limit = 5;
 /// Keeps the singular value at a gap clear of the threshold that is derived from it.
 constexpr double threshold_margin = 0.99;
 
+/// A row of which an elimination leaves less than this share depends on the others.
+constexpr double least_remainder = 1e-7;
+
 struct gap {
     int last_kept;      ///< the index of the smallest singular value that counts
     int weak_shift = 0; ///< from there to the same index for the weak gap
@@ -108,11 +111,14 @@ rank_result svd_rank(const dense_matrix &matrix, std::vector<bool> *row_flags, r
     return {rank, sorted[found.last_kept] / sorted[0], found.weak_shift};
 }
 
-rank_result find_rank(const sparse_matrix &matrix, std::vector<bool> *row_flags, rank_options options) {
+bool can_afford_singular_values(const sparse_matrix &matrix) {
     constexpr int largest_decomposed = 200;
-    constexpr double least_remainder = 1e-7;
+    return std::max(matrix.rows(), matrix.columns()) <= largest_decomposed;
+}
+
+rank_result find_rank(const sparse_matrix &matrix, std::vector<bool> *row_flags, rank_options options) {
     const int size = std::max(matrix.rows(), matrix.columns());
-    if (size <= largest_decomposed)
+    if (can_afford_singular_values(matrix))
         return svd_rank(matrix.to_dense_square(), row_flags, options);
 
     std::vector<bool> independent;
@@ -121,6 +127,15 @@ rank_result find_rank(const sparse_matrix &matrix, std::vector<bool> *row_flags,
     if (row_flags)
         *row_flags = std::move(independent);
     return {.rank = rank};
+}
+
+std::vector<bool> find_surplus_rows(const sparse_matrix &matrix) {
+    sparse_elimination elimination;
+    std::vector<bool> flags;
+    elimination.find_rank(matrix, least_remainder, flags);
+    for (int row = 0; row < matrix.rows(); ++row)
+        flags[row] = elimination.has_lost(row);
+    return flags;
 }
 
 bool svd_least_squares(const dense_matrix &matrix, const dense_vector &residuals, dense_vector &step) {

@@ -30,9 +30,15 @@ struct rank_result {
 rank_result svd_rank(const dense_matrix &matrix, std::vector<bool> *row_flags = nullptr,
                      rank_options options = {});
 
+/// Their cost grows with the cube of the longer side.
+bool can_afford_singular_values(const sparse_matrix &matrix);
+
 /// `svd_rank` while that is affordable. The rank of a large matrix is found by elimination, which knows no
 /// ratio and no weak gap.
 rank_result find_rank(const sparse_matrix &matrix, std::vector<bool> *row_flags, rank_options options);
+
+/// True for rows without which the others are independent and say as much, as elimination finds them.
+std::vector<bool> find_surplus_rows(const sparse_matrix &matrix);
 
 /// The least-squares solution of `matrix * step = -residuals` without the directions whose singular
 /// values lie below the gap. Answers false, and leaves `step` alone, if `step` is shorter than

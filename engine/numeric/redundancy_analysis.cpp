@@ -9,6 +9,8 @@
 #include "engine/numeric/start_values.h"
 
 #include <algorithm>
+#include <cmath>
+#include <utility>
 #include <vector>
 
 namespace sketch_solver {
@@ -24,6 +26,9 @@ constexpr double sufficient_decrease = 0.99;
 /// A step that its bounds cut down to less than this comes from a nearly singular place.
 constexpr double least_useful_fraction = 1e-4;
 
+/// Far beyond the resolutions, yet small beside the single parts of a large cluster.
+constexpr double slight_perturbation = 0.1;
+
 constexpr trial_pass trial_passes[] = {trial_pass::alignments, trial_pass::perpendicular_or_several_freedoms,
                                        trial_pass::plain_dimensions, trial_pass::tangencies,
                                        trial_pass::shared_values};
@@ -32,6 +37,11 @@ bool any_equation(const equation &) { return true; }
 bool is_dropped(const equation &member) { return member.first_row == ROWS_DROPPED; }
 bool is_held_back(const equation &member) { return member.first_row == ROWS_HELD_BACK; }
 bool is_in_force(const equation &member) { return member.first_row >= ROWS_NONE; }
+
+/// Two rows that depend only on each other say the same twice. That is the user's to resolve.
+bool are_twins(const std::vector<bool> &row_flags, int rows) {
+    return std::count(row_flags.begin(), row_flags.begin() + rows, false) == 2;
+}
 
 /// A constraint that is only proposed must not be accepted for being implied.
 bool is_autoconstraining(const numeric_cluster &cluster) {
@@ -125,6 +135,84 @@ redundancy_verdict redundancy_analysis::classify_redundancy() {
                : redundancy_verdict::conflicting;
 }
 
+// Elimination sees a dependency only where the logical constraints hold to the rounding level.
+std::optional<redundancy_verdict> redundancy_analysis::classify_by_elimination(const start_values &drawn) {
+    const auto judge_dimensions = [this] {
+        renumber_rows(is_in_force);
+        return stepper.rank_test().rank == cluster.rows ? redundancy_verdict::consistent
+                                                        : redundancy_verdict::conflicting;
+    };
+    start_values perturbed;
+    perturbed.save(cluster);
+    if (solve_logical_constraints() && polish() && stepper.has_independent_rows())
+        return judge_dimensions();
+
+    // Most drawings hold their logical constraints already, which saves the dearest part. But a drawing may
+    // be in a special position.
+    const bool may_drop = cluster.pass == cluster_pass::thorough && !is_autoconstraining(cluster);
+    for (const start_values *start : {&drawn, &std::as_const(perturbed)}) {
+        start->restore(cluster);
+        if (may_drop && drop_all_implied_constraints())
+            return judge_dimensions();
+        restore_dropped();
+    }
+    perturbed.restore(cluster);
+    renumber_rows(any_equation);
+    return may_drop ? std::nullopt : std::optional(redundancy_verdict::conflicting);
+}
+
+/// What `drop_implied_constraints` does, with one proof for all: a large drawing that has one implied
+/// constraint may have hundreds. The logical constraints must be those that have rows. Answers whether they
+/// are independent now.
+bool redundancy_analysis::drop_all_implied_constraints() {
+    if (!settle_dependent_system())
+        return false;
+    std::vector<bool> flags;
+    stepper.rank_test(&flags);
+    if (are_twins(flags, cluster.rows))
+        return false;
+
+    const std::vector<bool> surplus = find_surplus_rows(stepper.jacobian);
+    cluster.for_each_equation([&](equation &member) {
+        if (member.has_rows() && member.row_count == 1 && member.can_drop() && surplus[member.first_row])
+            member.drop(true);
+    });
+    renumber_rows([](const equation &member) { return member.has_rows(); });
+    stepper.perturb(slight_perturbation);
+    return trial_solve(trial_mode::plain) && polish() && !unsatisfied_set_aside() &&
+           stepper.has_independent_rows();
+}
+
+/// Solves rows that depend on each other where they hold, and nearly so around there, where Newton's steps
+/// run wild. A damping that falls with the residuals tames them and still closes in fast.
+bool redundancy_analysis::settle_dependent_system() {
+    constexpr double least_damping = 1e-6;
+    stepper.start_equations();
+    for (int iteration = 0; iteration < most_iterations; ++iteration) {
+        stepper.refresh_equations();
+        const double typical_residual = std::sqrt(stepper.merit() / cluster.rows);
+        if (stepper.converged(accuracy::rounding))
+            return true;
+        stepper.fill_jacobian();
+        if (!stepper.find_damped_step(std::max(typical_residual / cluster.scale, least_damping)))
+            return false;
+        stepper.bound_step();
+        if (!stepper.step_check())
+            return false;
+        stepper.apply_step();
+    }
+    return false;
+}
+
+void redundancy_analysis::restore_dropped() {
+    cluster.for_each_equation([&](equation &member) {
+        if (is_dropped(member)) {
+            member.drop(false);
+            cluster.append_rows(member);
+        }
+    });
+}
+
 bool redundancy_analysis::solve_logical_constraints() {
     renumber_rows([](const equation &member) { return member.is_redundancy_candidate(); });
     return trial_solve(trial_mode::plain);
@@ -185,14 +273,8 @@ bool redundancy_analysis::drop_implied_constraints() {
         stepper.perturb(1.0);
         dropped = trial_solve(trial_mode::after_drop);
         give_rows(is_held_back);
-        if (!dropped) {
-            cluster.for_each_equation([&](equation &member) {
-                if (is_dropped(member)) {
-                    member.drop(false);
-                    cluster.append_rows(member);
-                }
-            });
-        }
+        if (!dropped)
+            restore_dropped();
         if (!dropped || found.deficiency == 1)
             return dropped;
     }
@@ -310,9 +392,7 @@ redundancy_analysis::dependent_row redundancy_analysis::find_dependent_row(bool 
     const rank_result found = find_rank(stepper.jacobian, &flags, {.widen = widen});
     const int deficiency = cluster.rows - found.rank - (widen ? found.extra : 0);
 
-    // Two rows that depend only on each other say the same twice. That is the user's to resolve.
-    constexpr int twins = 2;
-    if (deficiency <= 0 || std::count(flags.begin(), flags.begin() + cluster.rows, false) == twins)
+    if (deficiency <= 0 || are_twins(flags, cluster.rows))
         return {};
 
     for (const int row_count : {1, deficiency}) {

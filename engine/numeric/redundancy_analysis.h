@@ -2,10 +2,13 @@
 
 #include "engine/numeric/equation.h"
 
+#include <optional>
+
 namespace sketch_solver {
 
 class cluster_stepper;
 class numeric_cluster;
+class start_values;
 struct constraint_record;
 
 enum class redundancy_verdict {
@@ -29,6 +32,9 @@ public:
     bool finds_nothing_redundant();
     /// Afterwards exactly the equations that are in force have rows.
     redundancy_verdict classify_redundancy();
+    /// The same without the help of singular values, which a large system cannot afford. `drawn` is the place
+    /// before the perturbation. No answer leaves all as it was.
+    std::optional<redundancy_verdict> classify_by_elimination(const start_values &drawn);
 
 private:
     /// What a trial solve does when its system is singular.
@@ -48,6 +54,9 @@ private:
     bool polish();
     bool all_rows_independent();
     bool independent_at_another_place();
+    bool drop_all_implied_constraints();
+    bool settle_dependent_system();
+    void restore_dropped();
     redundancy_verdict classify_thoroughly();
     bool drop_implied_constraints();
     bool over_determined() const;

@@ -217,7 +217,8 @@ private:
         solve_geometry &moving = shape_of(receiver);
         const solve_geometry &known = shape_of(source);
         transform turn;
-        const std::optional<direction_pair> code = direction_chain_code(*receiver.node, *source.node);
+        const std::optional<direction_pair> code =
+            chains.try_emplace(source.node, *source.node).first->second.code_from(*receiver.node);
         if (code && perpendicular)
             move_to_perpendicular(moving, known, *code, true, turn);
         else if (code)
@@ -241,18 +242,16 @@ private:
         if (is_new) {
             const double tolerance = 2.25 * std::sqrt(linear_resolution() * zero_tolerance() / epsilon);
             const vector2 position = geometry.shape->position();
-            const auto lies_apart = [&](const member_record &record) {
-                return record.node->same_position_label(geometry) &&
-                       (record.node->shape->position() - position).length() > tolerance;
-            };
-            entry->second = std::ranges::none_of(cluster.referred, lies_apart) &&
-                            std::ranges::none_of(cluster.members, lies_apart);
+            entry->second = std::ranges::none_of(cluster.geometries_at(geometry), [&](const g_node *other) {
+                return (other->shape->position() - position).length() > tolerance;
+            });
         }
         return entry->second;
     }
 
     numeric_cluster &cluster;
     aspect_paths paths;
+    std::unordered_map<const g_node *, direction_chains> chains; ///< by their targets
     /// For each kind of label, the records so far that still own what it stands for. One that follows another
     /// has nothing to give that the other has not.
     std::array<std::unordered_map<int, std::vector<const member_record *>>, label_kinds> owners;

@@ -10,7 +10,8 @@ namespace sketch_solver {
 /// row's large elements the one whose unknown the fewest other rows hold. A sketch whose parts are tied only
 /// to their neighbours then costs time in proportion to its size.
 ///
-/// The object holds work storage: keep one, and later runs allocate nothing.
+/// Keep one object for matrices that differ only in their numbers. Later runs then allocate nothing, and use
+/// the pivots of the last for as long as those are good, which is several times faster than choosing.
 class sparse_elimination {
 public:
     /// Brings the matrix to triangular form, and with it the right-hand side of matrix * x = -`residuals` if
@@ -21,11 +22,15 @@ public:
     /// Like `run`, but goes on past each row that is lost, and answers how many are not: the rank, or 0 for a
     /// matrix that is not finite. `independent` gets false for every row that takes part in a dependency.
     int find_rank(const sparse_matrix &matrix, double least_remainder, std::vector<bool> &independent);
+    /// After `find_rank`.
+    bool has_lost(int row) const { return !row_states[row].is_open && row_states[row].pivot.column == none; }
 
-    // After a successful run on a square matrix
+    // After a successful run
 
-    /// False, with `solution` left alone, if the solution is not finite. Writes its first `count` entries.
+    /// The solution of least norm. False, with `solution` left alone, if it is not finite or was not found;
+    /// each column beyond the number of rows costs a few more passes over the matrix. Writes `count` entries.
     bool substitute(double *solution, int count);
+    /// For a square matrix.
     bool has_negative_determinant() const;
 
 private:
@@ -41,6 +46,9 @@ private:
         // The rows without a pivot are chained by their lengths.
         int previous = none;
         int next = none;
+        // The chain of the subtractions from this row
+        int first_subtraction = none;
+        int last_subtraction = none;
     };
 
     struct column_state {
@@ -55,17 +63,27 @@ private:
         int row;
         int pivot_row;
         double multiplier;
+        int next = none; ///< from the same row
     };
 
+    bool repeat(const sparse_matrix &matrix, double least_remainder, const double *residuals);
+    bool repeat_row(int row, std::span<const element> given, double least_remainder);
+    double subtract_from_spread_row(int row, int pivot_row);
+    void eliminate_in_long_rows();
+    void note_subtraction(int row, int pivot_row, double multiplier);
+    int next_row();
     bool load(const sparse_matrix &matrix, const double *residuals);
     bool has_negligible_row() const;
     void discard(int row);
     void trace_dependencies(std::vector<double> weights, std::vector<bool> &independent) const;
+    void admit(int row);
+    void substitute_back(std::vector<double> &values, double right_hand_side_share) const;
+    void gather_in_free_columns(std::vector<double> &values) const;
+    bool shorten_solution();
     void enqueue(int row);
     void dequeue(int row);
-    int shortest_row();
     bool choose_pivot(int row, double least_remainder);
-    void eliminate_with(int pivot_row, std::vector<subtraction> *record = nullptr);
+    void eliminate_with(int pivot_row);
     double update_row(int row, int pivot_row);
 
     packed_lists<element> rows;
@@ -75,9 +93,15 @@ private:
     std::vector<column_state> column_states;
     std::vector<int> first_of_length;
     int least_length = 0; ///< no open row is shorter
+    int queued_rows = 0;
     long long updates = 0;
     std::vector<int> pivot_order;
     std::vector<subtraction> subtractions;
+    /// They wait until all others have their pivots: each of those would otherwise cost a pass over them.
+    std::vector<int> long_rows;
+    /// One row with a place for every column; all zero between uses.
+    std::vector<double> spread_row;
+    bool is_complete = false; ///< every row has a pivot
     /// The largest magnitude in the matrix, and at least 1.
     double largest_element = 1.0;
     std::vector<double> unknowns;

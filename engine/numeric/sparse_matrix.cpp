@@ -5,6 +5,11 @@
 #include <cassert>
 
 namespace sketch_solver {
+namespace {
+
+constexpr int longest_searched_row = 32;
+
+} // namespace
 
 void sparse_matrix::reshape(int rows, int columns) {
     elements.reset(rows);
@@ -26,11 +31,29 @@ double sparse_matrix::operator()(int i, int j) const {
     return 0.0;
 }
 
-void sparse_matrix::assign_transposed(const sparse_matrix &other) {
-    reshape(other.columns(), other.rows());
-    for (int i = 0; i < other.rows(); ++i)
-        for (const auto [column, value] : other.row(i))
-            append(column, i, value);
+void sparse_matrix::accumulate(int i, int j, double value) {
+    if (elements.length(i) > longest_searched_row)
+        append(i, j, value);
+    else
+        (*this)(i, j) += value;
+}
+
+void sparse_matrix::merge_repeated() {
+    std::vector<int> places; // of the columns in the row at hand, and stale ones from earlier rows
+    for (int i = 0; i < rows(); ++i) {
+        if (elements.length(i) <= longest_searched_row)
+            continue;
+        places.resize(columns());
+        const std::span<element> merged = elements[i];
+        int length = 0;
+        for (const element stored : merged) {
+            if (int &place = places[stored.column]; place < length && merged[place].column == stored.column)
+                merged[place].value += stored.value;
+            else
+                merged[place = length++] = stored;
+        }
+        elements.resize(i, length);
+    }
 }
 
 dense_matrix sparse_matrix::to_dense_square() const {

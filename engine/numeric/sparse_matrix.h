@@ -32,7 +32,11 @@ public:
     /// Stores an element that is known not to be stored yet, without a search.
     void append(int i, int j, double value) { elements.append(i, {j, value}); }
 
-    void assign_transposed(const sparse_matrix &other);
+    /// Adds to an element at a cost that does not grow with its row. A long row may then hold a column more
+    /// than once, and is of no use until `merge_repeated` has been called.
+    void accumulate(int i, int j, double value);
+    void merge_repeated();
+
     /// Filled up with zeros to a square.
     dense_matrix to_dense_square() const;
 

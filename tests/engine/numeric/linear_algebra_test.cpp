@@ -137,13 +137,63 @@ TEST_F(linear_algebra, a_row_that_is_made_of_others_is_never_taken_for_independe
     }
 }
 
-TEST_F(linear_algebra, exchanging_two_rows_changes_the_sign_of_the_determinant) {
-    const dense_matrix factor = mostly_zero_matrix(15, 15);
-    dense_matrix matrix = factor.product(factor.transposed());
-    for (int exchanges = 0; exchanges < 14; ++exchanges) {
-        EXPECT_EQ(solver.has_negative_determinant(sparse(matrix)), exchanges % 2 == 1);
-        const int other = exchanges + 1 + random_index(14 - exchanges);
-        std::swap_ranges(matrix.row(exchanges), matrix.row(exchanges) + 15, matrix.row(other));
+TEST_F(linear_algebra, exchanging_two_rows_changes_the_orientation) {
+    for (const int rows : {14, 15}) {
+        const dense_matrix original = mostly_zero_matrix(rows, 17);
+        dense_matrix matrix = original;
+        for (int exchanges = 0; exchanges < rows - 1; ++exchanges) {
+            EXPECT_EQ(solver.has_opposite_orientation(sparse(matrix), sparse(original)), exchanges % 2 == 1);
+            const int other = exchanges + 1 + random_index(rows - 1 - exchanges);
+            std::swap_ranges(matrix.row(exchanges), matrix.row(exchanges) + 17, matrix.row(other));
+        }
+    }
+}
+
+// The solver keeps its pivots from one system to the next, and must notice when they no longer serve.
+TEST_F(linear_algebra, one_solver_follows_a_matrix_whose_elements_come_and_go) {
+    for (const int columns : {220, 230}) {
+        dense_matrix matrix = mostly_zero_matrix(220, columns);
+        std::ranges::copy(random_vector(columns), matrix.row(7));
+        std::ranges::copy(random_vector(columns), matrix.row(90));
+        for (int change = 0; change < 40; ++change) {
+            const int row = random_index(220);
+            if (change % 2 == 0)
+                matrix(row, random_index(columns)) += random_value();
+            else
+                *std::max_element(matrix.row(row), matrix.row(row) + columns) *=
+                    change % 4 == 1 ? 1.1 : 1e-12;
+            matrix(row, row) += 1.0;
+
+            const dense_vector expected = matrix.transposed().times_vector(random_vector(220));
+            const dense_vector effect = matrix.times_vector(expected);
+            dense_vector step(columns);
+            ASSERT_TRUE(solver.solve_linear_system(sparse(matrix), effect.scaled(-1.0), step));
+            EXPECT_LT(distance(matrix.times_vector(step), effect), 1e-8) << change;
+            EXPECT_LT(distance(step, expected), 1e-4 * std::sqrt(expected.squared_norm())) << change;
+        }
+    }
+}
+
+TEST_F(linear_algebra, a_large_singular_system_has_a_least_squares_step) {
+    dense_matrix matrix = mostly_zero_matrix(300, 300);
+    std::copy_n(matrix.row(3), 300, matrix.row(200));
+    const dense_vector expected = matrix.transposed().times_vector(random_vector(300));
+    dense_vector step(300);
+    ASSERT_TRUE(solver.solve_least_squares(sparse(matrix), matrix.times_vector(expected).scaled(-1.0), step));
+    EXPECT_LT(distance(step, expected), 1e-6);
+}
+
+TEST(sparse_matrix, sums_what_is_accumulated_in_long_rows) {
+    sparse_matrix matrix(2, 100);
+    for (int round = 0; round < 3; ++round)
+        for (int column = 0; column < 100; ++column)
+            for (const int row : {0, 1})
+                matrix.accumulate(row, row == 0 ? column : 99 - column, column);
+    matrix.merge_repeated();
+    for (const int row : {0, 1}) {
+        EXPECT_EQ(matrix.row(row).size(), 100u);
+        for (const auto [column, value] : matrix.row(row))
+            EXPECT_EQ(value, 3.0 * (row == 0 ? column : 99 - column));
     }
 }
 

@@ -1,0 +1,87 @@
+#include "tests/support/large_clusters.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace sketch_solver::test {
+namespace {
+
+/// Too many for singular values, in each of the sketches.
+constexpr int count = 400;
+
+const std::pair<const char *, large_drawer> all_sketches[] = {
+    {"pinned truss", draw_pinned_truss},
+    {"loose chain", draw_loose_chain},
+    {"hinged outline", draw_hinged_outline},
+    {"rigid outline", draw_rigid_outline},
+    {"stepped outline", draw_stepped_outline},
+    {"rectangle grid", draw_rectangle_grid},
+    {"dimensioned grid", draw_dimensioned_grid},
+    {"tiled rectangles", draw_tiled_rectangles},
+    {"parallelogram grid", draw_parallelogram_grid}};
+
+TEST(large_clusters, solve_from_a_rough_drawing) {
+    for (const auto &[name, draw] : all_sketches) {
+        SCOPED_TRACE(name);
+        sketch drawing;
+        draw(drawing, count);
+        double phase = 0.0;
+        for (geometry &each : drawing.geometries()) {
+            figure rough = each;
+            phase += 1.0;
+            rough.position += 0.02 * vector2{std::sin(1.7 * phase), std::cos(2.9 * phase)};
+            if (!each.fixed_at)
+                drawing.redraw(each, rough);
+        }
+        drawing.engine().evaluate(0, nullptr, GRX_RELAXATION_SOLVE);
+        EXPECT_TRUE(drawing.is_solved());
+        EXPECT_EQ(drawing.breach_after_solve(), "");
+    }
+}
+
+TEST(large_clusters, that_are_rigid_turn_about_their_pin_towards_the_target) {
+    for (const large_drawer draw :
+         {draw_pinned_truss, draw_rigid_outline, draw_dimensioned_grid, draw_tiled_rectangles}) {
+        sketch drawing;
+        geometry &pulled = draw(drawing, count);
+        drawing.engine().evaluate();
+        const vector2 pin = drawing.geometries().front().position, start = pulled.position;
+        for (const vector2 shift : {vector2{0.5, -1.0}, {-2.0, 3.0}, {-3.0, 9.0}}) {
+            drawing.drag(pulled, motion(shift), GRX_DT_TRANSLATION);
+            const vector2 nearest = pin + (start - pin).length() * unit_vector(start + shift - pin);
+            EXPECT_LT((pulled.position - nearest).length(), 1e-4) << drawing.dimensions().size();
+            EXPECT_TRUE(drawing.is_solved());
+            EXPECT_EQ(drawing.breach_after_solve(), "");
+        }
+    }
+}
+
+TEST(a_few_tiled_rectangles, turn_although_some_of_their_constraints_are_implied) {
+    sketch drawing;
+    geometry &pulled = draw_tiled_rectangles(drawing, 45);
+    drawing.engine().evaluate();
+    const vector2 start = pulled.position, turned{-start.y, start.x};
+    drawing.drag(pulled, motion(turned - start), GRX_DT_TRANSLATION);
+    EXPECT_LT((pulled.position - turned).length(), 1e-5);
+    EXPECT_TRUE(drawing.is_solved());
+}
+
+// Where corners are pairs of coincident points, the surplus shows only once these lie on each other.
+TEST(large_clusters, blame_a_surplus_dimension_whatever_its_value) {
+    for (const large_drawer draw :
+         {draw_pinned_truss, draw_rigid_outline, draw_dimensioned_grid, draw_tiled_rectangles}) {
+        for (const double factor : {1.0, 1.01}) {
+            sketch drawing;
+            geometry &far = draw(drawing, count), &near = drawing.geometries()[1];
+            const dimension &surplus =
+                drawing.distance(near, far, factor * (far.position - near.position).length());
+            drawing.engine().evaluate();
+            EXPECT_EQ(drawing.status(surplus), D_OVER_DEFINED) << drawing.dimensions().size();
+            EXPECT_EQ(drawing.breach_after_solve(), "");
+        }
+    }
+}
+
+} // namespace
+} // namespace sketch_solver::test
