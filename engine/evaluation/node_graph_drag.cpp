@@ -19,7 +19,7 @@ namespace {
 constexpr int steps_before_narrowing = 2;
 
 /// A relaxed plan may put all geometry into one cluster, and every step must still be fast.
-constexpr int most_relaxed_geometries = 200;
+constexpr int most_relaxed_geometries = 2000;
 
 /// What a drag asks of one geometry.
 struct drag_target {
