@@ -18,6 +18,17 @@ namespace {
 
 bool is_failure(node_status status) { return status >= NOT_CONSISTENT_DIMENSIONS && status <= NOT_CHANGED; }
 
+/// In a loose cluster a motion dies out on its way. What a scan has hardly moved may still creep in a long
+/// drag, and what is built on it must then follow.
+bool may_hide_a_motion(const numeric_cluster &cluster) {
+    return cluster.rows < cluster.unknowns &&
+           std::ranges::any_of(cluster.members, [](const member_record &record) {
+               const solve_geometry &shape = *record.node->shape;
+               return record.node->has_position_kind() &&
+                      (shape.position() - shape.raw_position()).length() < linear_resolution();
+           });
+}
+
 } // namespace
 
 // ---- Groups that are scaled ----
@@ -221,8 +232,11 @@ bool solved_group_node::finish_solution(const finish_options &options) {
     if (result == iteration_result::failed)
         return false;
     // not handled yet: a non-linear equation among the constraints has every node solved again at each step
-    if (options.refresh && cluster->moved)
+    if (options.refresh && cluster->moved) {
         mark_scale_dependent();
+        if (may_hide_a_motion(*cluster))
+            top_owner()->set_step_again();
+    }
     return true;
 }
 

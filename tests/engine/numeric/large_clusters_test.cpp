@@ -67,6 +67,18 @@ TEST(a_few_tiled_rectangles, turn_although_some_of_their_constraints_are_implied
     EXPECT_TRUE(drawing.is_solved());
 }
 
+// The far corners creep so slowly that a trial drag takes them for still, but their lines must follow.
+TEST(a_hinged_outline, follows_a_long_drag) {
+    sketch drawing;
+    geometry &pulled = draw_hinged_outline(drawing, 100);
+    drawing.engine().evaluate(0, nullptr, GRX_RELAXATION_SOLVE);
+    for (int step = 1; step <= 500; ++step) {
+        drawing.drag(pulled, motion({std::sin(0.1 * step), 1.0 - std::cos(0.1 * step)}), GRX_DT_TRANSLATION,
+                     GRX_RELAXATION_SOLVE);
+        ASSERT_EQ(drawing.last_drag_result(), GRX_DRAG_SUCCEEDED) << step;
+    }
+}
+
 // Where corners are pairs of coincident points, the surplus shows only once these lie on each other.
 TEST(large_clusters, blame_a_surplus_dimension_whatever_its_value) {
     for (const large_drawer draw :
