@@ -30,6 +30,9 @@ void QEBQZLink::_LeaveReference() {
 }
 
 void QEBQZLink::AddLink(const QEBQZElementH &owner, const QEBQZElementH &reference) {
+    // The host may erase a constraint when it hears of its creation; nothing would remove its links again.
+    if (!reference.IsNull() && !reference->IsAlive())
+        return;
     QEBQZLinkH link;
     link.Create(owner);
     if (!link.IsNull())

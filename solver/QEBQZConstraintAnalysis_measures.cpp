@@ -70,24 +70,25 @@ double chord_of(const QEBQZCurveBd &curve, const double *direction) {
     return direction ? std::abs(chord * QEBQZMathVector(direction)) : chord.Norm();
 }
 
-/// The point to which one limit of the curve is tied; null when there is none and none is to be, or can be,
-/// made.
-QEBQZCartesianPointH limit_point(const QEBQZCurveBdH &curve, QEB2DCstType limit, bool create) {
-    if (const QEBQZConstraintH tie = QEBQZConstraintIterator::Find(curve, limit); !tie.IsNull())
-        return tie->GetElem2();
-    if (!create || !is_live(curve))
-        return {};
+/// The point to which one limit of the curve is tied; null when there is none.
+QEBQZCartesianPointH limit_point(const QEBQZCurveBdH &curve, QEB2DCstType limit) {
+    const QEBQZConstraintH tie = QEBQZConstraintIterator::Find(curve, limit);
+    return tie.IsNull() ? NULL_element : tie->GetElem2();
+}
+
+void ensure_limit_point(const QEBQZCurveBdH &curve, QEB2DCstType limit) {
+    if (!is_live(curve) || !limit_point(curve, limit).IsNull())
+        return;
 
     const QEBQZWorkSetH work_set = curve->GetWorkSet();
     QEBQZCartesianPointH point;
     point.Create(work_set);
     if (point.IsNull())
-        return {};
+        return;
     point->PutPoint(limit == RelimitBegin ? curve->GetBegin() : curve->GetEnd());
-    if (!QEBQZConstraintFactory::Create(work_set, curve, point, NULL_element, limit).IsNull())
-        return point;
-    point.Erase();
-    return {};
+    QEBQZConstraintFactory::Create(work_set, curve, point, NULL_element, limit);
+    if (limit_point(curve, limit) != point)
+        point.Erase();
 }
 
 /// The ordinary constraints on `element` that have each of `others` in a place of its own.
@@ -160,8 +161,13 @@ HRESULT QEBQZConstraintAnalysis::GetLimits(const QEBQZCurveBdH &curve, QEBQZCart
         start = end = NULL_handler;
         return E_FAIL;
     }
-    start = limit_point(curve, RelimitBegin, !no_create);
-    end = limit_point(curve, RelimitEnd, !no_create);
+    if (!no_create) {
+        ensure_limit_point(curve, RelimitBegin);
+        ensure_limit_point(curve, RelimitEnd);
+    }
+    // Only now: making a point sends notices, in which the host may tie either limit to another.
+    start = limit_point(curve, RelimitBegin);
+    end = limit_point(curve, RelimitEnd);
     return S_OK;
 }
 

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <iterator>
+#include <utility>
 
 using namespace sketch_solver;
 
@@ -307,8 +308,27 @@ void QEBQZConstraintManager::AddWorkSet(const QEBQZWorkSetH &work_set) {
         Add(member.key(), ALONE);
 }
 
+void QEBQZConstraintManager::NoteOutsideDirection(const QEBQZElementH &constraint) {
+    const QEBQZElementH &line = as<QEBQZConstraint>(constraint).GetDirection();
+    if (is_live(line) && !line->HasNode())
+        _outside_directions.push_back({constraint, optional_direction(line)});
+}
+
+void QEBQZConstraintManager::RenewOutdatedDirections() {
+    for (outside_direction &entry : std::exchange(_outside_directions, {})) {
+        if (!is_live(entry.dimension) || !entry.dimension->HasNode())
+            continue;
+        const QEBQZElementH &line = as<QEBQZConstraint>(entry.dimension).GetDirection();
+        if (is_live(line) && !line->HasNode() && optional_direction(line) == entry.as_given)
+            _outside_directions.push_back(std::move(entry));
+        else
+            Renew(entry.dimension);
+    }
+}
+
 void QEBQZConstraintManager::UpdateNodes() {
     CatchUp();
+    RenewOutdatedDirections();
     // Making a node can create elements, and a notice that it sends can erase the one that the walk stands
     // on.
     while (!_nodes_ready && IsOpen()) {
@@ -328,12 +348,17 @@ void QEBQZConstraintManager::UpdateNodes() {
                      as<QEBQZGeometry>(element).IsProcedural())
                 _procedural_curves.push_back(element);
         }
+        // A line may just have entered.
+        RenewOutdatedDirections();
     }
 }
 
 void QEBQZConstraintManager::UpdateNode(const QEBQZElementH &element) {
-    if (is_live(element) && element->WantsNode())
-        element->UpdateNode(_engine.get());
+    if (!is_live(element) || !element->WantsNode())
+        return;
+    element->UpdateNode(_engine.get());
+    if (element->HasNode() && is_constraint(element))
+        NoteOutsideDirection(element);
 }
 
 // ==== Leaving ====

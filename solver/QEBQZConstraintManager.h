@@ -3,6 +3,7 @@
 #include "engine/interface/dimension_system.h"
 #include "model/QEBQZMathTransformation.h"
 #include "model/QEBQZModel.h"
+#include "solver/element_queries.h"
 
 #include <deque>
 #include <functional>
@@ -119,6 +120,13 @@ private:
         bool is_single_circle = false;
     };
 
+    /// A dimension that is measured along a line outside the engine. The engine takes such a direction for a
+    /// constant, and hears nothing of what becomes of the line.
+    struct outside_direction {
+        QEBQZElementH dimension;
+        sketch_solver::optional_direction as_given;
+    };
+
     static void ErasedNode(sketch_solver::node_type type, void *node, void *application);
 
     /// Runs `operation` with all nodes made and the manager occupied. E_UNEXPECTED from inside another.
@@ -130,6 +138,9 @@ private:
     void MarkWanted(QEBQZElement &element);
     void MarkFrom(const QEBQZElementH &start, reach extent);
     void TakeOut(const QEBQZElementH &element);
+    void NoteOutsideDirection(const QEBQZElementH &constraint);
+    /// Renews the dimensions whose outside line has turned, has been erased or has entered the engine.
+    void RenewOutdatedDirections();
 
     static std::optional<sketch_solver::solve_mode> EngineMode(QEB2DSolvingMode mode);
     /// Null and erased entries are no strangers: they are skipped.
@@ -163,6 +174,7 @@ private:
     /// No element wants a node, but for those that the engine has refused.
     bool _nodes_ready = true;
     std::vector<QEBQZElementH> _refused;
+    std::vector<outside_direction> _outside_directions;
     bool _occupied = false;
     std::deque<std::function<void()>> _waiting_changes;
     /// Only while the engine is being deleted: the elements whose nodes it has reported.

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <unordered_set>
 
 using namespace sketch_solver;
@@ -30,10 +31,12 @@ private:
     std::array<double, 9> _entries;
 };
 
-bool is_finite(const QEBQZMathTransformation &transformation) {
+/// Finite, and not so far that rounding alone would break the constraints of what is moved.
+bool is_in_range(const QEBQZMathTransformation &transformation) {
+    const double limit = QEBQZTolerance::GetResolution() / std::numeric_limits<double>::epsilon();
     double coefficients[6];
     transformation.GetCoef(coefficients);
-    return std::ranges::all_of(coefficients, [](double number) { return std::isfinite(number); });
+    return std::ranges::all_of(coefficients, [=](double number) { return std::abs(number) < limit; });
 }
 
 /// The engine moves geometry only by these.
@@ -201,7 +204,7 @@ HRESULT QEBQZConstraintManager::Transform(const QEBListValQEBQZGeometryH &geomet
             const QEBQZGeometryH &geometry = geometries[i + 1];
             if (!is_live(geometry))
                 continue;
-            if (!is_finite(transformations[i]))
+            if (!is_in_range(transformations[i]))
                 return E_INVALIDARG;
             if (!again && is_unconstrained(geometry, directed)) {
                 unconstrained.push_back(i);
@@ -297,7 +300,7 @@ HRESULT QEBQZConstraintManager::TransformAll(QEBQZMathTransformation &transforma
     if (!IsOpen())
         return E_FAIL;
     const auto engine_mode = EngineMode(mode);
-    if (!engine_mode || !is_finite(transformation) || (radius && !std::isfinite(*radius)) ||
+    if (!engine_mode || !is_in_range(transformation) || (radius && !std::isfinite(*radius)) ||
         (!_group.tied.empty() && !is_rigid_motion(transformation)))
         return E_INVALIDARG;
 

@@ -151,7 +151,8 @@ HRESULT QEBQZConstraintManager::FinishSolve(HRESULT status) {
     for (const QEBQZGeometryH &curve : _procedural_curves)
         if (is_live(curve))
             curve->Compute();
-    if (_nodes_ready)
+    // A host that has heard notices during the solve may have redrawn what was already solved.
+    if (_nodes_ready && !QEBQZModel::InterfaceCallback)
         _model->SetUpToDate();
     return _verdict;
 }

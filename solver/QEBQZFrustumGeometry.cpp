@@ -43,6 +43,13 @@ void undo_unless_taken(HRESULT status) {
         manager->SetUndoRequest();
 }
 
+/// The engine knows neither of a protection that was set after the node was made, nor of that of a support.
+bool takes_motion(const QEBQZGeometry &geometry) {
+    return geometry.Autorization(PROTECTION_FIXED) &&
+           (!geometry.IsKindOf(QEBQZCurveBd_Type) ||
+            static_cast<const QEBQZCurveBd &>(geometry).GetSupport()->Autorization(PROTECTION_FIXED));
+}
+
 vector2 chord_direction(const QEBQZCurveBd &curve) {
     constexpr vector2 fallback{0.0, 1.0};
     const QEBQZCurveH support = curve.GetSupport();
@@ -122,8 +129,7 @@ void QEBQZFrustumGeometry::transform(const double *matrix, void *geometry) {
     auto *element = required_element<QEBQZGeometry>(geometry);
     if (!element)
         return;
-    // The engine does not know of a protection that was set after the node was made.
-    if (!element->Autorization(PROTECTION_FIXED))
+    if (!takes_motion(*element))
         return undo_unless_taken(E_FAIL);
     double rows[3][3];
     std::memcpy(rows, matrix, sizeof rows);

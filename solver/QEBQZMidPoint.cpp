@@ -34,8 +34,9 @@ void QEBQZMidPoint::_CreateCompanion(dimension_system *engine) {
         return;
     QEBQZHandle<QEBQZEquidistantPoint> companion;
     companion.Create(GetWorkSet());
-    if (companion.IsNull())
-        return;
+    // The host has heard of the creation, and may have erased either constraint.
+    if (!is_live(companion) || !IsAlive() || !HasNode())
+        return companion.Erase();
     _companion = companion;
     companion->Create3(start, end, GetElem2());
     companion->SetNode(NODE_WANTED);
@@ -99,9 +100,12 @@ void QEBQZMidPoint::UpdateDiagnostic(dimension_system *engine) {
         if (d_node *node = node_of<d_node>(*this); node && engine)
             diagnostic = _DiagnosticOf(engine->status_d(node));
     }
-    if (const QEBQZConstraintH companion = _companion; is_live(companion)) {
+    if (const QEBQZConstraintH companion = _companion; is_live(companion) && companion->GetNode()) {
         companion->UpdateDiagnostic(engine);
         diagnostic = worse_of(diagnostic, companion->GetDiagnostic());
+    } else if (HasNode()) {
+        // The host has taken the companion away, and the point is merely on the line.
+        diagnostic = QEB2DCstDiag::NotConsistent;
     }
     SetDiagnostic(diagnostic);
 }

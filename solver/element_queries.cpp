@@ -4,6 +4,8 @@
 #include "model/QEBQZLineBd.h"
 #include "solver/QEBQZConstraintIterator.h"
 
+#include <cstring>
+
 namespace sketch_solver {
 
 bool in_same_model(const QEBQZObjectH &first, const QEBQZObjectH &second) {
@@ -22,6 +24,12 @@ optional_direction::optional_direction(const QEBQZElementH &element) {
         as<QEBQZLineBd>(element).GetDirection().GetCoord(_coordinates.emplace().data());
     else if (is_kind_of(element, QEBQZConicBd_Type))
         as<QEBQZConicBd>(element).GetDirection().GetCoord(_coordinates.emplace().data());
+}
+
+bool optional_direction::operator==(const optional_direction &other) const {
+    if (!*this || !other)
+        return !*this && !other;
+    return std::memcmp(get(), other.get(), sizeof *_coordinates) == 0;
 }
 
 } // namespace sketch_solver

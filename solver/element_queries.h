@@ -60,6 +60,8 @@ public:
     explicit optional_direction(const QEBQZElementH &element);
 
     explicit operator bool() const { return _coordinates.has_value(); }
+    /// Bit for bit, so that even a direction that is not a number equals itself.
+    bool operator==(const optional_direction &other) const;
     /// x and y, or null.
     const double *get() const { return _coordinates ? _coordinates->data() : nullptr; }
 

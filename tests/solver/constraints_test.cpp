@@ -217,6 +217,34 @@ TEST_F(constraint, mid_point_has_one_companion_for_as_long_as_it_has_a_node) {
     EXPECT_EQ(solve(), S_OK);
 }
 
+TEST_F(constraint, mid_point_fails_when_the_host_erases_its_companion) {
+    const auto bar = side(point(0, 0), point(8, 6));
+    const auto tie = relate(MidPoint, bar, point(1, 5));
+    ASSERT_EQ(solve(), S_OK);
+    members_of(model, QEBQZEquidistantPoint_Type).front().Erase();
+    EXPECT_EQ(solve(), S_FALSE);
+    EXPECT_EQ(tie->GetDiagnostic(), NotConsistent);
+}
+
+TEST_F(constraint, erased_on_notice_of_its_creation_is_tied_to_nothing) {
+    const auto bar = line({0, 0}, {8, 6});
+    const auto start = point(0, 0), end = point(8, 6), middle = point(1, 5);
+    const auto while_erasing_the_new = [](auto deed) {
+        const auto former = std::exchange(
+            QEBQZModel::CreateCallback, [](QEBQZEditor *, const QEBQZElementH &created) { created.Erase(); });
+        deed();
+        QEBQZModel::CreateCallback = former;
+    };
+    while_erasing_the_new([&] { EXPECT_TRUE(relate(RelimitBegin, bar, start).IsNull()); });
+    EXPECT_TRUE(QEBQZConstraintIterator::Find(bar, RelimitBegin).IsNull());
+
+    // The same for the companion of a mid-point, which the solve creates.
+    const auto tie = relate(MidPoint, limited(bar, start, end), middle);
+    editor();
+    while_erasing_the_new([&] { EXPECT_EQ(solve(), S_FALSE); });
+    EXPECT_EQ(tie->GetDiagnostic(), NotConsistent);
+}
+
 TEST_F(constraint, erased_relimitation_takes_its_curve_and_the_points_that_are_left_over) {
     const auto loose = point(0, 0), shared = point(4, 0), kept = point(4, 4);
     const auto first = side(loose, shared), second = side(shared, kept);

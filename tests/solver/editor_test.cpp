@@ -127,11 +127,67 @@ TEST_F(triangle, keeps_a_distance_whose_direction_is_erased) {
     expect_all_well_defined();
 }
 
+TEST_F(triangle, follows_a_direction_that_is_out_of_the_solver_when_it_is_solved_again) {
+    const auto guide = line({0, 9}, {1, 9});
+    from_right.Erase();
+    dimension(Distance, 4.5, right, apex, guide);
+    editor().Remove(guide);
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_NEAR(apex->GetPoint().GetX(), 3.5, 1e-6);
+
+    guide->SetEndPoints({0, 9}, {0, 10});
+    ASSERT_EQ(editor().Evaluate({}, 1, Standard), S_OK);
+    EXPECT_NEAR(std::abs(apex->GetPoint().GetY()), 4.5, 1e-6);
+
+    guide.Erase();
+    ASSERT_EQ(editor().Evaluate({}, 1, Standard), S_OK);
+    EXPECT_NEAR(apex->GetPoint().DistanceTo(right->GetPoint()), 4.5, 1e-6);
+}
+
+TEST_F(triangle, is_solved_together_with_a_direction_that_comes_back_into_the_solver) {
+    const auto guide = line({0, 9}, {4, 10});
+    from_right.Erase();
+    dimension(Distance, 4.5, right, apex, guide);
+    editor().Remove(guide);
+    ASSERT_EQ(solve(), S_OK);
+
+    editor().Add(guide);
+    relate(Parallelism, guide, horizontal());
+    ASSERT_EQ(editor().Evaluate({}, 1, Standard), S_OK);
+    EXPECT_NEAR(apex->GetPoint().GetX(), 3.5, 1e-6);
+}
+
 TEST_F(triangle, does_not_count_as_solved_when_a_point_protected_late_had_to_move) {
     ASSERT_EQ(solve(), S_OK);
     apex->SetProtection(PROTECTION_FIXED);
     EXPECT_EQ(change(from_left, 6), S_FALSE);
     EXPECT_TRUE(is_at(apex, 4, 3));
+}
+
+TEST_F(triangle, does_not_count_as_solved_when_a_curve_with_a_protected_support_had_to_move) {
+    const auto ring = circle(20, 20, 3);
+    ring->GetSupport()->SetProtection(PROTECTION_FIXED);
+    relate(Concentricity, ring, left);
+    EXPECT_EQ(solve(), S_FALSE);
+    EXPECT_TRUE(is_near(ring->GetCenter(), {20, 20}));
+}
+
+TEST_F(host_sketch, answers_the_limit_point_that_the_host_has_tied_while_another_was_being_made) {
+    const auto bar = line({0, 0}, {5, 0});
+    const auto chosen = point(-1, 0);
+    static std::function<void()> on_creation;
+    on_creation = [&] { relate(RelimitBegin, bar, chosen); };
+    const auto former = std::exchange(QEBQZModel::CreateCallback, [](QEBQZEditor *, const QEBQZElementH &) {
+        if (on_creation)
+            std::exchange(on_creation, nullptr)();
+    });
+    const std::size_t points_before = members_of(model, QEBQZCartesianPoint_Type).size();
+    QEBQZCartesianPointH start, end;
+    EXPECT_EQ(QEBQZConstraintAnalysis::GetLimits(bar, start, end), S_OK);
+    QEBQZModel::CreateCallback = former;
+
+    EXPECT_TRUE(start == chosen);
+    EXPECT_EQ(members_of(model, QEBQZCartesianPoint_Type).size(), points_before + 1);
 }
 
 TEST_F(triangle, reports_an_end_that_cannot_reach_its_fixed_point) {
@@ -267,6 +323,14 @@ TEST_F(moving, a_line_takes_along_what_is_measured_along_it) {
     EXPECT_NEAR((to->GetPoint() - from->GetPoint()) * guide->GetDirection(), 4, 1e-4);
 }
 
+TEST_F(moving, so_far_that_rounding_would_break_the_constraints_is_refused) {
+    const auto first = point(0, 0), second = point(3, 0);
+    dimension(Distance, 3, first, second);
+    ASSERT_EQ(editor().SetGroup({first, second}, 0), S_OK);
+    EXPECT_EQ(drag_by(1e299, 0), E_INVALIDARG);
+    EXPECT_TRUE(is_at(second, 3, 0));
+}
+
 TEST_F(moving, one_circle_can_change_its_radius) {
     const auto ring = circle(0, 5, 5);
     relate(Tangency, ring, horizontal());
@@ -358,6 +422,9 @@ TEST_P(interrupted, solve_survives_whatever_the_host_does) {
         [&] { std::exchange(from_left, {}).Erase(); },
         [&] { from_left->SetCstMode(Measured), from_left->SetCstMode(Driving); },
         [&] { EXPECT_EQ(solve(), E_UNEXPECTED); },
+        [&] {
+            apex->PutPoint({1, 1});
+        },
         [&] { open_editor.reset(), std::exchange(apex, {}).Erase(); },
         [&] { QEBQZCloseModel(model); },
     };
@@ -378,10 +445,13 @@ TEST_P(interrupted, solve_survives_whatever_the_host_does) {
         EXPECT_EQ(solve(), S_OK);
         for (const QEBQZElementH &constraint : members_of(model, QEBQZConstraint_Type))
             EXPECT_EQ(constraint->GetDiagnostic(), WellDefined);
+        if (!apex.IsNull()) {
+            EXPECT_NEAR(apex->GetPoint().DistanceTo(right->GetPoint()), 5, 1e-6);
+        }
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(deeds, interrupted, ::testing::Range(0, 6));
+INSTANTIATE_TEST_SUITE_P(deeds, interrupted, ::testing::Range(0, 7));
 
 } // namespace
 } // namespace sketch_solver::testing_host
