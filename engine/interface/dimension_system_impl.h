@@ -151,6 +151,7 @@ private:
     void finish_partitions(const partition_order &order);
     evaluation_type abandon(const partition_order &solved);
     bool queue_spoilt_partitions(const partition_order &order);
+    bool queue_parted_directions(const partition_order &order);
     template <class Core>
     evaluation_type solve_partitions(const partition_order &order, evaluation_operation operation,
                                      bool any_listed, Core solve, int skipped = 0);

@@ -137,6 +137,23 @@ bool dimension_system_impl::queue_spoilt_partitions(const partition_order &order
     return any_queued;
 }
 
+/// The application may answer a direction line that it has not named before, and that lies in another
+/// partition. Queues both, which brings the two together; answers whether there were any.
+bool dimension_system_impl::queue_parted_directions(const partition_order &order) {
+    bool any_queued = false;
+    for (node_graph *partition : order)
+        partition->for_each_application_connection([&](connector &connection) {
+            const d_node *dimension = connection.as_d_node();
+            g_node *line = dimension ? dimension->distance_direction().line : nullptr;
+            if (!line || line->version_in(partition))
+                return;
+            queue_partition(partition);
+            queue_partitions_of(*line->representative());
+            any_queued = true;
+        });
+    return any_queued;
+}
+
 /// `solve` answers whether it could use the partition's old plan, as the `skipped` ones are taken to have
 /// done. GRX_NOT_EVAL: the partitions have to be dealt out anew, and the operation to start over.
 template <class Core>
@@ -145,7 +162,7 @@ evaluation_type dimension_system_impl::solve_partitions(const partition_order &o
                                                         Core solve, int skipped) {
     const scoped_value weighting(end_weighting, end_weighting && !any_listed);
     prepare_partitions(order, operation);
-    if (queue_spoilt_partitions(order)) {
+    if (queue_parted_directions(order) || queue_spoilt_partitions(order)) {
         drop_evaluation_caches();
         return GRX_NOT_EVAL;
     }
