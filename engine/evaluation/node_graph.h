@@ -32,6 +32,12 @@ enum reset_option : unsigned {
     RESET_CLEAR_CHANGE_MARKS = 8, ///< forget what the application has marked as changed
 };
 
+/// How the plan of a drag first treats the first dragged geometry.
+enum class drag_start {
+    held,  ///< at its target; it is loosened only if the count of freedoms demands it
+    pulled ///< towards its target, in one system with all that hangs on it
+};
+
 /// The answer of one drag call for one partition.
 struct drag_outcome {
     bool incremental = false; ///< the plan of the last call was used again
@@ -376,9 +382,14 @@ private:
     void distribute_drag(listed_geometries listed);
     bool continues_drag(listed_geometries listed, const drag_settings &settings) const;
     report_basis resume_drag();
-    bool plan_drag(listed_geometries listed, const drag_settings &settings, solve_mode mode);
+    bool plan_pulled_system(g_node &pulled);
+    bool plan_drag(listed_geometries listed, const drag_settings &settings, solve_mode mode,
+                   drag_start start = drag_start::held);
     bool could_give_way();
-    bool replan_relaxed(listed_geometries listed, const drag_settings &settings, report_basis basis);
+    bool may_have_miscounted(listed_geometries listed);
+    bool has_collapsed_circle();
+    bool replan_relaxed(listed_geometries listed, const drag_settings &settings, report_basis basis,
+                        drag_start start);
     bool is_impossible_step(listed_geometries listed);
     void take_step_back();
     bool solve_drag(listed_geometries listed, const drag_settings &settings);
@@ -417,7 +428,9 @@ private:
 
     drag_cache drag_cache_; ///< also tells whether the present drag moves everything by one matrix
     std::optional<drag_focus> drag_focus_; ///< of the last scan
-    int quiet_drag_steps_ = 0;             ///< solved in a row, with nothing else done to the partition
+    drag_start drag_start_ = drag_start::held;
+    bool trial_broke_down_ = false; ///< the last scan failed, or got through only by collapsing a circle
+    int quiet_drag_steps_ = 0;      ///< solved in a row, with nothing else done to the partition
     bool is_narrowed_ = false;
     std::vector<g_node *> stand_ins_;
 };

@@ -59,10 +59,10 @@ double point_nudge_limit(g_node &geometry, const transform &motion) {
     return 0.99 * length > allowed ? allowed / length : 1.0;
 }
 
-drag_target nudged_target(const listed_geometry &entry, double step) {
-    nudge_amounts nudge = nudge_transform(step, 1.0);
+drag_target nudged_target(const listed_geometry &entry, double step, double sense) {
+    nudge_amounts nudge = nudge_transform(step, sense);
     if (const double limit = point_nudge_limit(*entry.geometry, nudge.motion); limit < 1.0)
-        nudge = nudge_transform(step, limit);
+        nudge = nudge_transform(step, sense * limit);
     drag_target target{nudge.motion, entry.geometry->dragged_radius(entry.type)};
     keep_only_asked_motion(target.motion, entry.type);
     if (target.radius)
@@ -72,10 +72,10 @@ drag_target nudged_target(const listed_geometry &entry, double step) {
 
 /// Geometry that moves by one matrix is nudged as one too; any other must lose its accidental relations.
 template <class Operation>
-void for_each_nudge(listed_geometries listed, bool one_matrix, Operation operation) {
+void for_each_nudge(listed_geometries listed, bool one_matrix, Operation operation, double sense = 1.0) {
     cyclic_counter step(10);
     for (const listed_geometry &entry : listed) {
-        operation(entry, nudged_target(entry, step.ratio()));
+        operation(entry, nudged_target(entry, step.ratio(), sense));
         if (!one_matrix)
             step.step();
     }
@@ -97,6 +97,15 @@ bool has_reached_target(const listed_geometry &entry) {
     solve_geometry_copy asked(shape);
     asked.set_current_transform(motion);
     return are_identical(asked, shape);
+}
+
+/// Whether the present stage has shrunk a circle to nothing.
+bool has_collapsed(const g_node &geometry) {
+    const auto is_tiny = [&] { return geometry.shape->circle_radius() < 10.0 * linear_resolution(); };
+    if (geometry.kind() != GRX_CIRCLE || !is_tiny())
+        return false;
+    const evaluation_mode_scope before_the_stage(MODE_UNMOVED);
+    return !is_tiny();
 }
 
 bool is_unsolved(const listed_geometry &entry) { return entry.geometry->radius_chain_unsolved(); }
@@ -151,7 +160,10 @@ drag_outcome node_graph::dynamic_evaluate_core(listed_geometries listed, const d
     bool completed =
         (continues || plan_drag(listed, settings, settings.mode)) && solve_drag(listed, settings);
     if (completed && !all_done_ && is_impossible_step(listed) && could_give_way())
-        completed = replan_relaxed(listed, settings, basis) && solve_drag(listed, settings);
+        completed = replan_relaxed(listed, settings, basis, drag_start::held) && solve_drag(listed, settings);
+    if (completed && may_have_miscounted(listed) && (is_impossible_step(listed) || has_collapsed_circle()))
+        completed =
+            replan_relaxed(listed, settings, basis, drag_start::pulled) && solve_drag(listed, settings);
     if (!completed) {
         abandon_evaluation();
         return {};
@@ -199,7 +211,8 @@ node_graph::report_basis node_graph::resume_drag() {
     return was_undone_to_initial ? REPORT_AGAINST_OLDER : REPORT_AGAINST_SAVED;
 }
 
-bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settings, solve_mode mode) {
+bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settings, solve_mode mode,
+                           drag_start start) {
     // A drag edits nothing, so the balance holds. Counting it later would cost the drag its plan.
     balance_partition();
     const bool was_counted = balance_computed_;
@@ -208,6 +221,7 @@ bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settin
 
     drag_cache_.store(listed, settings);
     solve_mode_ = mode;
+    drag_start_ = start;
     kind_ = settings.full_preparation ? KIND_FULL_DRAG : KIND_DRAG;
     set_evaluation_mode(MODE_FIRST);
     prepare_fresh();
@@ -243,13 +257,33 @@ bool node_graph::could_give_way() {
     return may_help && involved <= most_relaxed_geometries;
 }
 
+/// Whether not even the small trial step could be made. Then the freedoms are not where the plan has counted
+/// them: a theorem may tie the dragged geometry down and leave another one free instead.
+bool node_graph::may_have_miscounted(listed_geometries listed) {
+    if (!trial_broke_down_ || drag_start_ == drag_start::pulled || listed.empty())
+        return false;
+    const listed_geometry &first = listed.front();
+    if (!first.geometry->has_position_kind() || !moves_by_transform(first.type))
+        return false;
+    int planned = 0;
+    for_each_planned([&](const g_node &) { ++planned; });
+    return planned <= most_relaxed_geometries;
+}
+
+bool node_graph::has_collapsed_circle() {
+    bool found = false;
+    for_each_geometry([&](const g_node &geometry) { found |= has_collapsed(geometry); });
+    return found;
+}
+
 /// After a failed step, makes a plan that solves all doubtful constructions together. The drag keeps its
 /// beginning, from which its matrices count and to which an undo leads.
-bool node_graph::replan_relaxed(listed_geometries listed, const drag_settings &settings, report_basis basis) {
+bool node_graph::replan_relaxed(listed_geometries listed, const drag_settings &settings, report_basis basis,
+                                drag_start start) {
     swap_statuses(basis);
     const drag_history history(*this);
     state_ = STATE_EVALUATED; // so that the plan is dropped, although it may never have been finished
-    if (!plan_drag(listed, settings, GRX_RELAXATION_SOLVE))
+    if (!plan_drag(listed, settings, GRX_RELAXATION_SOLVE, start))
         return false;
     if (basis == REPORT_AGAINST_SAVED)
         history.restore_initial_statuses();
@@ -270,6 +304,15 @@ void node_graph::nudge_listed(listed_geometries listed) {
                        else if (target.radius)
                            entry.geometry->set_dragged_radius(entry.type, *target.radius);
                    });
+}
+
+/// An iteration finds the freedoms where they really are. What it does not take is left for the levels.
+bool node_graph::plan_pulled_system(g_node &pulled) {
+    pulled.relax_drag(true, unknown_list);
+    const scoped_value as_one_system(plans_one_system_, true);
+    const bool completed = partition_levels(false);
+    unresolved_list.move_all_to(unknown_list);
+    return completed;
 }
 
 void node_graph::distribute_drag(listed_geometries listed) {
@@ -346,12 +389,18 @@ void node_graph::take_step_back() {
 
 /// Drags a little on trial, to mark the nodes that move. The real steps solve only those.
 bool node_graph::scan_drag(listed_geometries listed, bool one_matrix) {
-    reset_for_drag(listed, MODE_THIRD, STAGE_FIRST);
-    set_changed_flags(false);
-    for_each_nudge(listed, one_matrix, apply_target);
-    disable_links();
-    if (!run_node_step(PASS_SCAN))
-        return false;
+    // At a dead centre one way is barred, but not the other.
+    for (const double sense : {1.0, -1.0}) {
+        reset_for_drag(listed, MODE_THIRD, STAGE_FIRST);
+        set_changed_flags(false);
+        for_each_nudge(listed, one_matrix, apply_target, sense);
+        disable_links();
+        if (!run_node_step(PASS_SCAN))
+            return false;
+        trial_broke_down_ = !all_done_ || has_collapsed_circle();
+        if (!trial_broke_down_)
+            break;
+    }
     check_results(STAGE_FIRST);
     conclude_scan();
     quiet_drag_steps_ = 0;

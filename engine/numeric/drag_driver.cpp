@@ -13,7 +13,10 @@
 namespace sketch_solver {
 namespace {
 
+// A far target takes many steps, which only a small cluster can afford in one call.
 constexpr int most_steps = 60;
+constexpr int most_steps_if_small = 300;
+constexpr int most_unknowns_if_small = 40;
 constexpr int most_corrections = 8;
 
 // The damping compares with the curvature 2 of the objective. It never vanishes: it is what keeps the
@@ -45,12 +48,13 @@ drag_driver::drag_driver(cluster_stepper &cluster_steps)
       solver(cluster.storage().bordered_solver), damping(least_damping) {}
 
 iteration_result drag_driver::run() {
-    if (rows == 0 || !reach_valid_start())
+    if (!reach_valid_start())
         return iteration_result::failed;
 
     linearise();
+    const int step_limit = unknowns <= most_unknowns_if_small ? most_steps_if_small : most_steps;
     int steps = 0;
-    while (steps < most_steps && damping < most_damping) {
+    while (steps < step_limit && damping < most_damping) {
         if (check_abort() || !find_step())
             return iteration_result::failed;
         const bool stationary = step_length() <= linear_resolution();

@@ -1,5 +1,6 @@
 #include "engine/evaluation/abort_check.h"
 #include "engine/graph/d_node.h"
+#include "engine/graph/r_node.h"
 #include "engine/graph/visit_mark.h"
 #include "engine/nodes/g_node.h"
 #include "engine/nodes/value_node.h"
@@ -35,6 +36,13 @@ bool only_angular(const numeric_cluster &cluster) {
     return std::ranges::all_of(cluster.constraints, [](const constraint_record &record) {
         const d_node *dimension = record.connection->as_d_node();
         return dimension && (dimension->is_angular_type() || dimension->is_identity_link());
+    });
+}
+
+bool has_dragged_radius(const numeric_cluster &cluster) {
+    return std::ranges::any_of(cluster.constraints, [](const constraint_record &record) {
+        const r_node *radius = record.connection->as_r_node();
+        return radius && radius->geometry->drag && radius->geometry->drag->radius == radius;
     });
 }
 
@@ -113,7 +121,8 @@ private:
 
     /// A drag asks for a diagnosis only after it has let go, and implied constraints must not be why it does.
     bool is_pulled_despite_surplus() const {
-        return cluster.drag && cluster.pass == cluster_pass::thorough && cluster.rows > cluster.unknowns;
+        return cluster.pass == cluster_pass::thorough && cluster.rows > cluster.unknowns &&
+               (cluster.drag || has_dragged_radius(cluster));
     }
 
     bool is_refused_by_counting() const {
@@ -122,7 +131,8 @@ private:
             return true;
         if (analyse_overdefined)
             return false;
-        if (!cluster.requires_numeric() && (has_surplus_rows || floats_without_slack()))
+        if (!cluster.requires_numeric() &&
+            ((has_surplus_rows && !is_pulled_despite_surplus()) || floats_without_slack()))
             return true;
         return cluster.pass == cluster_pass::quick && computed_cycle(cluster);
     }

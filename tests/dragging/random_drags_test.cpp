@@ -24,12 +24,6 @@ constexpr double last_bits = 2.0 * std::numeric_limits<double>::epsilon();
 /// The model is dense, so larger sketches are only checked for their dimensions.
 constexpr std::size_t most_modelled_geometries = 30;
 
-// not handled yet: a freedom that exists only because a theorem makes a dimension redundant. The plan of a
-// drag miscounts it, so such a sketch is checked for its dimensions and its undo alone.
-bool is_beyond_the_plan(const std::string &name) {
-    return name == "relations/circle_in_the_corner_of_a_witness.sketch";
-}
-
 /// Every repetition (--gtest_repeat) throws other numbers.
 dice dice_for(const std::string &name) {
     static std::map<std::string, unsigned> uses;
@@ -65,10 +59,10 @@ struct mouse_motion {
 /// One drag of one geometry. Its steps answer what is wrong, in words.
 class judged_drag {
 public:
-    judged_drag(sketch &drawing, geometry &pulled, drag_type type, solve_mode mode, bool is_modelled)
+    judged_drag(sketch &drawing, geometry &pulled, drag_type type, solve_mode mode)
         : drawing_(drawing), pulled_(pulled), type_(type), mode_(mode), start_(pulled),
           size_(size_of(drawing)), initial_(figures_of(drawing)),
-          is_loose_(drawing.status(pulled) == G_UNDER_DEFINED), is_modelled_(is_modelled) {
+          is_loose_(drawing.status(pulled) == G_UNDER_DEFINED) {
         script_.precision(17);
         script_ << sketch_text(drawing) << "evaluate\n";
         for (const dimension &d : drawing.dimensions()) {
@@ -230,7 +224,7 @@ private:
     mouse_motion mouse_;
     std::vector<const dimension *> held_;
     bool is_loose_;
-    bool is_modelled_;
+    bool is_modelled_ = true;
     std::ostringstream script_;
 };
 
@@ -241,14 +235,14 @@ drag_type random_type(const geometry &pulled, dice &random) {
 }
 
 /// Empty when all is well.
-std::string drag_once(sketch &drawing, geometry &pulled, dice &random, bool is_modelled) {
+std::string drag_once(sketch &drawing, geometry &pulled, dice &random) {
     constexpr std::array modes{GRX_STANDARD_SOLVE, GRX_STANDARD_SOLVE, GRX_MINIMUM_MOVE_SOLVE,
                                GRX_RELAXATION_SOLVE, GRX_WEIGHTED_STANDARD_SOLVE};
     constexpr double out_of_reach = 20.0;
     constexpr std::array reaches{0.003, 0.003, 0.03, 0.03, 0.1, 0.5, out_of_reach};
 
     const drag_type type = random_type(pulled, random);
-    judged_drag drag(drawing, pulled, type, random.pick(modes), is_modelled);
+    judged_drag drag(drawing, pulled, type, random.pick(modes));
     std::string fault;
     for (int step = 0; step < steps_per_drag && fault.empty(); ++step) {
         const double reach = random.pick(reaches);
@@ -269,8 +263,7 @@ void drag_about(sketch &drawing, const std::string &name, dice &random, int drag
 
     for (int drag = 0; drag < drags && !movable.empty(); ++drag) {
         drawing.engine().evaluate();
-        const std::string fault =
-            drag_once(drawing, *random.pick(movable), random, !is_beyond_the_plan(name));
+        const std::string fault = drag_once(drawing, *random.pick(movable), random);
         ASSERT_TRUE(fault.empty()) << "# " << name << ": " << fault << "# end";
     }
 }

@@ -1,3 +1,5 @@
+#include "engine/evaluation/current.h"
+#include "engine/evaluation/evaluation_switches.h"
 #include "engine/graph/transform.h"
 #include "tests/support/measures.h"
 #include "tests/support/sketch.h"
@@ -216,6 +218,21 @@ TEST_F(cluster_dragging, wild_jumps_of_the_target_never_mirror_the_coupler) {
         const double reach = i % 3 == 0 ? 300.0 : 2.0 + i % 11;
         pull_by({reach * std::cos(2.4 * i), reach * std::sin(2.4 * i)});
     }
+}
+
+// Concentric geometries share their unknowns, so nothing is left to solve but the pull.
+TEST(cluster_dragging_without_equations, the_point_goes_to_its_target) {
+    const scoped_value only_clusters(switches.level_bypass, true);
+    sketch drawing;
+    geometry &centre = drawing.point({1, 2});
+    geometry &circle = drawing.circle({1, 2}, 3);
+    drawing.add(GRX_CONCENTRIC, {&centre, &circle});
+    drawing.engine().evaluate();
+
+    drawing.drag(centre, motion({40, -5}), GRX_DT_TRANSLATION);
+    EXPECT_EQ(drawing.last_drag_result(), GRX_DRAG_SUCCEEDED);
+    EXPECT_LT((centre.position - vector2{41, -3}).length(), 1e-6);
+    EXPECT_LT((circle.position - vector2{41, -3}).length(), 1e-6);
 }
 
 // The crank can turn all the way round, so the rocker never has to pass to the other side of the coupler,
