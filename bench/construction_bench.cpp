@@ -60,10 +60,16 @@ void changed_value(benchmark::State &state, drawer draw) {
     report_time_per_item(state);
 }
 
-/// What the engine holds of a solved sketch is what it gives back when it is destroyed.
-double bytes_held(sketch &drawing) {
-    const auto allocated = [] { return static_cast<double>(mallinfo2().uordblks + mallinfo2().hblkhd); };
+/// What the engine holds of a solved chain, with a further distance on each point if `braced`: all that it
+/// gives back when it is destroyed. No other instance may be alive, or the pools of the nodes would stay.
+double bytes_held(int count, bool braced) {
+    sketch drawing;
+    draw_point_chain(drawing, count);
     drawing.engine().evaluate();
+    for (int i = 3; braced && i < count; ++i)
+        drawing.distance(drawing.geometries()[i - 3], drawing.geometries()[i], 1.7);
+
+    const auto allocated = [] { return static_cast<double>(mallinfo2().uordblks + mallinfo2().hblkhd); };
     const double before = allocated();
     drawing.close();
     return before - allocated();
@@ -72,18 +78,10 @@ double bytes_held(sketch &drawing) {
 void memory(benchmark::State &state) {
     const int count = size_of(state);
     for (auto _ : state) {
-        // Loose points would be spread over partitions, which the chain does not have: compare two chains.
-        sketch chain, braced_chain;
-        draw_point_chain(chain, count);
-        draw_point_chain(braced_chain, count);
-        for (int i = 0; i + 3 < count; ++i) {
-            braced_chain.fix(braced_chain.geometries()[i + 2]);
-            braced_chain.distance(braced_chain.geometries()[i], braced_chain.geometries()[i + 3], 1.7);
-        }
-        const double chain_bytes = bytes_held(chain);
-        const double per_dimension = (bytes_held(braced_chain) - chain_bytes) / (count - 3);
+        const double chain = bytes_held(count, false);
+        const double per_dimension = (bytes_held(count, true) - chain) / count;
         state.counters["bytes_per_dimension"] = per_dimension;
-        state.counters["bytes_per_geometry"] = chain_bytes / count - 2.0 * per_dimension;
+        state.counters["bytes_per_geometry"] = chain / count - 2.0 * per_dimension;
     }
 }
 

@@ -15,7 +15,7 @@ class pooled {
 public:
     static void *operator new(std::size_t size) {
         if (!pool_)
-            pool_ = new std::pmr::unsynchronized_pool_resource(std::pmr::new_delete_resource());
+            pool_ = new std::pmr::unsynchronized_pool_resource(limits, std::pmr::new_delete_resource());
         void *memory = pool_->allocate(size);
         ++live_;
         return memory;
@@ -30,6 +30,10 @@ public:
     }
 
 private:
+    /// Chunks that went on doubling would leave up to half of the memory unused.
+    static constexpr std::pmr::pool_options limits{.max_blocks_per_chunk = 1024,
+                                                   .largest_required_pool_block = 0};
+
     // Lives as long as its objects do, which may be longer than any static object.
     static inline std::pmr::unsynchronized_pool_resource *pool_ = nullptr;
     static inline std::size_t live_ = 0;
