@@ -6,8 +6,8 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <cstdlib>
+#include <ctime>
 #include <functional>
 #include <random>
 #include <string>
@@ -345,11 +345,11 @@ TEST_F(object_model, a_hub_and_a_long_chain_cost_the_same_for_each_element) {
         std::vector<probe_handle> spokes;
         for (int i = 0; i < count; ++i)
             QEBQZLink::AddLink(hub, spokes.emplace_back(make_in(large)));
-        const auto start = std::chrono::steady_clock::now();
+        const std::clock_t start = std::clock(); // CPU time: the machine may be busy.
         for (; !spokes.empty(); spokes.pop_back())
             EXPECT_FALSE(QEBQZLink::FindLink(hub, spokes.back()).IsNull());
         QEBQZCloseModel(large);
-        return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() / count;
+        return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC / count;
     };
     // A search through the hub's links would make this a hundred times as much.
     EXPECT_LT(seconds_each(100000), 30 * seconds_each(1000));
