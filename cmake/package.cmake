@@ -3,15 +3,15 @@
 include(CMakePackageConfigHelpers)
 
 target_sources(sketch_solver PUBLIC FILE_SET HEADERS BASE_DIRS ${PROJECT_SOURCE_DIR} FILES
-    engine/graph/vector2.h
-    engine/interface/callback_codes.h
-    engine/interface/callback_table.h
+    engine/base/vector2.h
+    engine/base/callback_codes.h
+    engine/base/callback_table.h
     engine/interface/dimension_system.h
     engine/interface/enumeration_names.h
-    engine/interface/operation_codes.h
-    engine/interface/spline_codes.h
-    engine/interface/status_codes.h
-    engine/interface/type_codes.h
+    engine/base/operation_codes.h
+    engine/base/spline_codes.h
+    engine/base/status_codes.h
+    engine/base/type_codes.h
     host/collections.h
     host/curve_measures.h
     host/errors.h

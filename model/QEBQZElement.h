@@ -100,6 +100,9 @@ private:
     friend class QEBQZWorkSet;
     friend class QEBQZWorkSetIterator;
 
+    /// Who is told when an element that links to this one has changed.
+    virtual QEBQZElementH _Addressee() const { return this; }
+
     void AddLink(const QEBQZLinkH &link);
     void RemoveLink(const QEBQZLinkH &link);
 

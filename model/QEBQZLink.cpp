@@ -1,7 +1,5 @@
 #include "model/QEBQZLink.h"
 
-#include "solver/QEBQZConstraint.h"
-
 QEBQZLink::QEBQZLink(const QEBQZObjectH &owner) {
     if (owner.IsNull() || !owner->IsAlive() || !owner->IsKindOf(QEBQZElement_Type))
         return;
@@ -80,9 +78,7 @@ void QEBQZLink::Erase() {
 void QEBQZLink::Synchronize() const {
     if (_reference.Erased() || !_reference->Autorization(PROTECTION_FIXED))
         return;
-    const QEBQZElementH &addressee = _reference->IsA(QEBQZSetDependence_Type)
-                                         ? static_cast<QEBQZConstraint *>(_reference.Get())->GetElem1()
-                                         : _reference;
+    const QEBQZElementH addressee = _reference->_Addressee();
     if (!addressee.Erased())
         addressee->Notify(QEBQZEventType::Modified);
 }

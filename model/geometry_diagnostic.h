@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/interface/status_codes.h"
+#include "engine/base/status_codes.h"
 #include "host/sketch_interfaces.h"
 
 namespace sketch_solver {

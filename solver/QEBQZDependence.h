@@ -26,4 +26,7 @@ public:
 protected:
     /// The set loses the member; both stay in the model.
     void Erase() override;
+
+private:
+    QEBQZElementH _Addressee() const override { return GetElem1(); }
 };

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/interface/callback_table.h"
+#include "engine/base/callback_table.h"
 
 /// The callbacks through which the engine reads constraints and proposes new ones; `frustum_functions` has
 /// their contracts. The application pointers are the elements.

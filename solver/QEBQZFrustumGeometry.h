@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/interface/callback_table.h"
+#include "engine/base/callback_table.h"
 
 /// The callbacks through which the engine reads and moves geometry; `frustum_functions` has their contracts.
 /// The application pointers are the elements, of the kind that `g_identify` answered. A null one is a fatal

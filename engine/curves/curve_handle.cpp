@@ -1,8 +1,8 @@
 #include "engine/curves/curve_handle.h"
 
-#include "engine/evaluation/evaluation_mode.h"
-#include "engine/graph/angles.h"
-#include "engine/nodes/solve_ellipse.h"
+#include "engine/base/angles.h"
+#include "engine/base/evaluation_mode.h"
+#include "engine/nodes/shapes/solve_ellipse.h"
 
 #include <algorithm>
 #include <cmath>

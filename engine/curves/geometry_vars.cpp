@@ -1,8 +1,8 @@
 #include "engine/curves/geometry_vars.h"
 
-#include "engine/evaluation/resolution_context.h"
-#include "engine/graph/angles.h"
-#include "engine/nodes/solve_geometry.h"
+#include "engine/base/angles.h"
+#include "engine/base/resolution_context.h"
+#include "engine/nodes/shapes/solve_geometry.h"
 
 namespace sketch_solver {
 

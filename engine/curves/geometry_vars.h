@@ -1,7 +1,7 @@
 #pragma once
 
-#include "engine/graph/vector2.h"
-#include "engine/interface/type_codes.h"
+#include "engine/base/type_codes.h"
+#include "engine/base/vector2.h"
 
 #include <array>
 

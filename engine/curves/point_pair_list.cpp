@@ -1,6 +1,6 @@
 #include "engine/curves/point_pair_list.h"
 
-#include "engine/nodes/solve_geometry.h"
+#include "engine/nodes/shapes/solve_geometry.h"
 
 #include <cassert>
 

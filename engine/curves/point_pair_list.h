@@ -1,7 +1,7 @@
 #pragma once
 
+#include "engine/base/vector2.h"
 #include "engine/curves/curve_handle.h"
-#include "engine/graph/vector2.h"
 
 #include <span>
 #include <vector>

@@ -1,9 +1,9 @@
 #include "engine/evaluation/cluster_formation.h"
 
-#include "engine/evaluation/abort_check.h"
+#include "engine/base/abort_check.h"
 #include "engine/evaluation/node_graph.h"
-#include "engine/nodes/group_node.h"
-#include "engine/numeric/numeric_cluster.h"
+#include "engine/nodes/groups/group_node.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
 
 namespace sketch_solver {
 namespace {

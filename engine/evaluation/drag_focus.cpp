@@ -1,7 +1,7 @@
 #include "engine/evaluation/drag_focus.h"
 
 #include "engine/evaluation/node_graph.h"
-#include "engine/nodes/value_node.h"
+#include "engine/nodes/auxiliary/value_node.h"
 
 namespace sketch_solver {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "engine/curves/curve_handle.h"
 #include "engine/graph/connector.h"
-#include "engine/nodes/g_node.h"
+#include "engine/nodes/g_node/g_node.h"
 
 #include <vector>
 

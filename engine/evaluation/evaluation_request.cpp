@@ -1,5 +1,6 @@
 #include "engine/evaluation/evaluation_request.h"
 
+#include "engine/evaluation/call_frame.h"
 #include "engine/evaluation/drag_cache.h"
 #include "engine/evaluation/node_graph.h"
 
@@ -49,7 +50,7 @@ void evaluation_request::add_all(int count, g_node *const *nodes, Describe descr
 }
 
 void evaluation_request::add_to_slice(const listed_geometry &entry) {
-    node_graph *partition = entry.geometry->top_owner();
+    node_graph *partition = &partition_of(*entry.geometry);
     std::vector<listed_geometry> &slice = slices_[partition];
     if (slice.empty())
         partitions_.push_back(partition);

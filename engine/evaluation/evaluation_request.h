@@ -1,7 +1,7 @@
 #pragma once
 
-#include "engine/graph/transform.h"
-#include "engine/interface/operation_codes.h"
+#include "engine/base/operation_codes.h"
+#include "engine/base/transform.h"
 
 #include <optional>
 #include <span>

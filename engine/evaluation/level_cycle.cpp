@@ -1,11 +1,11 @@
 #include "engine/evaluation/level_cycle.h"
 
-#include "engine/evaluation/abort_check.h"
+#include "engine/base/abort_check.h"
 #include "engine/evaluation/cluster_formation.h"
 #include "engine/evaluation/node_graph.h"
-#include "engine/nodes/g_node.h"
-#include "engine/nodes/refiling.h"
-#include "engine/numeric/numeric_cluster.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/planning/refiling.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
 
 #include <utility>
 

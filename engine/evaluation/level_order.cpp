@@ -1,7 +1,7 @@
 #include "engine/evaluation/level_order.h"
 
 #include "engine/evaluation/node_graph.h"
-#include "engine/nodes/local_solving.h"
+#include "engine/nodes/planning/local_solving.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "engine/graph/priority_heap.h"
-#include "engine/interface/operation_codes.h"
+#include "engine/base/operation_codes.h"
+#include "engine/base/priority_heap.h"
 
 namespace sketch_solver {
 

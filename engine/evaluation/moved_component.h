@@ -1,7 +1,7 @@
 #pragma once
 
-#include "engine/graph/transform.h"
-#include "engine/placement/rigid_frame_collector.h"
+#include "engine/graph/graph_contents.h"
+#include "engine/placement/drivers/rigid_frame_collector.h"
 
 #include <span>
 #include <vector>
@@ -9,12 +9,6 @@
 namespace sketch_solver {
 
 class g_node;
-
-/// Where an evaluation is to leave a geometry that it lists. A change of radius is in the offsets.
-struct listed_move {
-    g_node *geometry;
-    transform motion;
-};
 
 /// A part of the sketch that floats freely and holds listed geometry. Solving may carry it off; afterwards it
 /// is moved as one body, so that the listed geometry ends where it was asked to be.

@@ -1,11 +1,15 @@
 #include "engine/evaluation/node_graph.h"
 
-#include "engine/autodim/dimension_item.h"
+#include "engine/base/callback_dispatch.h"
+#include "engine/graph/chirality_request.h"
 #include "engine/graph/d_node.h"
+#include "engine/graph/midpoint_d_node.h"
 #include "engine/graph/r_node.h"
-#include "engine/interface/callback_dispatch.h"
+#include "engine/graph/symmetric_d_node.h"
+#include "engine/graph/value_linked_d_nodes.h"
+#include "engine/graph/values/dimension_item.h"
 #include "engine/interface/dimension_system_impl.h"
-#include "engine/placement/dimension_kinds.h"
+#include "engine/placement/geometry/dimension_kinds.h"
 
 namespace sketch_solver {
 namespace {
@@ -39,7 +43,8 @@ bool is_radius_type(dimension_type_code type) {
 
 } // namespace
 
-node_graph::node_graph(dimension_system_impl &instance) : instance_(instance) {
+node_graph::node_graph(dimension_system_impl &instance)
+    : graph_contents(instance.serials), instance_(instance) {
     context_.mode_record.mode = MODE_FIRST;
     context_.mode_record.zero_tolerance = instance.context.initial_zero_tolerance();
 }
@@ -121,6 +126,53 @@ r_node *node_graph::add_r(void *application, g_node &geometry) {
     radius->update_value_access(true);
     geometry.add_reference(*radius);
     return radius;
+}
+
+d_node *node_graph::add_d3(void *application, g_node &first, g_node &second, g_node &third) {
+    if (!application || &first == &second || &first == &third || &second == &third)
+        return nullptr;
+    const dimension_type_code type = frustum::dimension_type(application);
+    // not handled yet: PATTERNED, and adopting a constraint that the engine has proposed
+    if ((type != GRX_SYMMETRIC && type != GRX_MIDPOINT) ||
+        !d3_kinds_allowed(type, *first.shape, *second.shape, *third.shape))
+        return nullptr;
+
+    reset_state();
+    d_node *constraint = nullptr;
+    if (type == GRX_SYMMETRIC)
+        constraint = new symmetric_d_node(nullptr, first, second, third, &application_d_list, application);
+    else
+        constraint = new midpoint_d_node(nullptr, first, second, third, &application_d_list, application);
+    for (g_node *geometry : {&first, &second, &third})
+        geometry->add_reference(*constraint);
+    return constraint;
+}
+
+d_node *node_graph::add_d4(void *application, g_node &first, g_node &second, g_node &third, g_node &fourth) {
+    if (!application || &first == &second || &third == &fourth ||
+        !equal_distance_pairs_allowed(frustum::dimension_type(application), *first.shape, *second.shape,
+                                      *third.shape, *fourth.shape))
+        return nullptr;
+
+    reset_state();
+    d_node *equality =
+        new equal_distance_d_node(nullptr, first, second, third, fourth, &application_d_list, application);
+    for (g_node *geometry : {&first, &second, &third, &fourth})
+        geometry->add_reference(*equality);
+    return equality;
+}
+
+chirality_result node_graph::change_chirality(d_node &dimension, g_node *first, g_node *second) {
+    if (!has_chirality(dimension, first, second))
+        return GRX_CHIRALITY_NO_CHANGE;
+
+    const chirality_request *request =
+        second ? new equal_distance_chirality_request(static_cast<equal_distance_d_node &>(dimension), first,
+                                                      second, chirality_requests)
+               : new chirality_request(dimension, first, chirality_requests);
+    if (state() == STATE_NOT_EVALUATED)
+        return GRX_CHIRALITY_UNKNOWN;
+    return request->can_apply() ? GRX_CHIRALITY_CHANGE : GRX_CHIRALITY_NO_CHANGE;
 }
 
 bool node_graph::move_to_set(g_node &geometry, g_node *set) {

@@ -1,20 +1,19 @@
 #pragma once
 
+#include "engine/base/evaluation_state.h"
+#include "engine/base/operation_codes.h"
+#include "engine/base/solving_context.h"
+#include "engine/base/status_codes.h"
+#include "engine/base/transform.h"
+#include "engine/base/undo_memory.h"
 #include "engine/evaluation/balance_record.h"
 #include "engine/evaluation/drag_cache.h"
 #include "engine/evaluation/drag_focus.h"
 #include "engine/evaluation/evaluation_request.h"
-#include "engine/evaluation/evaluation_state.h"
 #include "engine/evaluation/moved_component.h"
-#include "engine/evaluation/solving_context.h"
 #include "engine/graph/d_node.h"
-#include "engine/graph/g_node_list.h"
+#include "engine/graph/graph_contents.h"
 #include "engine/graph/list_traversals.h"
-#include "engine/graph/node.h"
-#include "engine/graph/transform.h"
-#include "engine/graph/undo_memory.h"
-#include "engine/interface/operation_codes.h"
-#include "engine/interface/status_codes.h"
 
 #include <span>
 #include <vector>
@@ -51,28 +50,10 @@ struct drag_outcome {
 /// the front of `resolved_list`. Solving then walks that list from the front, so that the neighbours of a
 /// node stand when its turn comes. The plan is kept for repeated evaluations and for the steps of a drag
 /// until something is edited.
-class node_graph : public node {
+class node_graph final : public graph_contents {
 public:
     explicit node_graph(dimension_system_impl &instance);
     ~node_graph() override;
-
-    // The lists. A node is on exactly one of them, or on the member list of a set.
-
-    node_graph_list unknown_list{this};      ///< geometry not yet planned; all of it while there is no plan
-    node_graph_list level_1_list{this};      ///< waits in the level heap
-    node_graph_list resolved_list{this};     ///< planned, in the order of solving
-    node_graph_list unresolved_list{this};   ///< could not be planned
-    node_graph_list unresolvable_list{this}; ///< members of refused clusters, while planning
-
-    node_list application_d_list{this}; ///< the application's dimensions
-    node_list application_r_list{this}; ///< its radii
-    node_list application_e_list{this}; ///< its equations
-    node_list internal_d_list{this};    ///< dimensions that an evaluation makes; they go with its plan
-    node_list internal_r_list{this};    ///< radii, likewise
-    node_list internal_e_list{this};    ///< equations, likewise
-    node_list automatic_d_list{this};   ///< dimensions of the engine's own that outlive the plan
-    node_list automatic_r_list{this};   ///< radii, likewise
-    node_list chirality_requests{this}; ///< applied by the next evaluation
 
     dimension_system_impl &instance() const { return instance_; }
     solving_context &context() { return context_; }
@@ -80,13 +61,9 @@ public:
 
     // State
 
-    evaluation_kind kind() const { return kind_; }
     evaluation_state state() const { return state_; }
     solve_mode solving_mode() const { return solve_mode_; }
     change_state changes() const { return changes_; }
-    /// Of the move that is running; empty outside one.
-    std::span<const listed_move> moves() const { return moves_; }
-    bool is_dragging() const { return kind_ == KIND_DRAG || kind_ == KIND_FULL_DRAG; }
     /// Evaluated twice in a row, with nothing changed then or since: solving again would give the same.
     bool is_at_rest() const;
 
@@ -197,26 +174,8 @@ public:
 
     // Services for planning and solving
 
-    /// Labels and numbers that no node of this plan has yet. Directions and centres share one range.
-    int new_rigid_label() { return ++label_count_; }
-    int new_class_label() { return ++class_count_; }
-    int new_radius_label() { return ++radius_class_count_; }
-    int new_value_node_serial() { return value_node_counter_++; }
-    int new_cluster_number() { return cluster_counter_++; }
-
-    /// Told during a scan: it cannot be known which nodes the change moves, so all are to be solved every
-    /// time.
-    void set_step_again() { step_state_ = STEP_AGAIN; }
-    /// Told during a pass by a node that is left unsolved although it reports no failure.
-    void note_unsolved_node() { all_done_ = false; }
     /// A cluster has found that its constraints take `freedoms` fewer than were counted.
     void discount_redundant_freedoms(int freedoms);
-
-    /// While a residual is computed, enquiries about a geometry are answered by the node that stands in for
-    /// it.
-    void push_extra(g_node &stand_in);
-    void free_extra() { stand_ins_.clear(); }
-    g_node &find_extra_for(g_node &geometry) const;
 
     /// Applies `operation` to every geometry node of the partition, members of sets included. It must leave
     /// the node on its list.
@@ -399,30 +358,21 @@ private:
     dimension_system_impl &instance_;
     solving_context context_;
 
-    evaluation_kind kind_ = KIND_NONE;
     evaluation_state state_ = STATE_NOT_EVALUATED;
     evaluation_state saved_state_ = STATE_NOT_EVALUATED; ///< before the last chain or undo
     solve_mode solve_mode_ = GRX_STANDARD_SOLVE;
     change_state changes_ = CHANGES_UNKNOWN;
     change_state saved_changes_ = CHANGES_UNKNOWN; ///< what the last repeated evaluation found
-    step_state step_state_ = STEP_NONE;
-    bool all_done_ = true;          ///< no node failed in the last pass over `resolved_list`
-    bool lacks_first_stage_ = true; ///< no disturbed solution goes with the present one
+    bool lacks_first_stage_ = true;                ///< no disturbed solution goes with the present one
     report_basis pending_report_ = REPORT_NOTHING;
     bool reports_undo_ = false;
 
-    int label_count_ = 0;
-    int class_count_ = 0;
-    int radius_class_count_ = 0;
-    int value_node_counter_ = 1;
-    int cluster_counter_ = 1;
     /// The plan that is being made places nothing in closed form.
     bool plans_one_system_ = false;
 
     balance_record balance_;
     bool balance_computed_ = false;
 
-    std::span<const listed_move> moves_; ///< of the move that is running
     std::vector<moved_component> moved_components_;
     std::vector<g_node *> grouped_for_; ///< the listed geometry that these were found from
 
@@ -432,7 +382,6 @@ private:
     bool trial_broke_down_ = false; ///< the last scan failed, or got through only by collapsing a circle
     int quiet_drag_steps_ = 0;      ///< solved in a row, with nothing else done to the partition
     bool is_narrowed_ = false;
-    std::vector<g_node *> stand_ins_;
 };
 
 } // namespace sketch_solver

@@ -1,9 +1,9 @@
 #include "engine/evaluation/node_graph.h"
 
-#include "engine/evaluation/abort_check.h"
+#include "engine/base/abort_check.h"
 #include "engine/evaluation/status_snapshot.h"
 #include "engine/graph/d_node.h"
-#include "engine/placement/kind_freedoms.h"
+#include "engine/placement/geometry/kind_freedoms.h"
 
 #include <algorithm>
 

@@ -1,11 +1,11 @@
 #include "engine/evaluation/node_graph.h"
 
-#include "engine/evaluation/abort_check.h"
-#include "engine/evaluation/cyclic_counter.h"
+#include "engine/base/abort_check.h"
+#include "engine/base/cyclic_counter.h"
 #include "engine/evaluation/drag_history.h"
-#include "engine/nodes/solve_geometry_copy.h"
-#include "engine/placement/geometry_moves.h"
-#include "engine/placement/geometry_tests.h"
+#include "engine/nodes/shapes/solve_geometry_copy.h"
+#include "engine/placement/geometry/geometry_moves.h"
+#include "engine/placement/geometry/geometry_tests.h"
 
 #include <algorithm>
 #include <cmath>

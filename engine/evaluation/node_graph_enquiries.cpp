@@ -28,13 +28,6 @@ transform node_graph::enquire_selected_transform(g_node &geometry) {
     return find_extra_for(geometry).shape->selected_transform();
 }
 
-void node_graph::push_extra(g_node &stand_in) { stand_ins_.push_back(&stand_in); }
-
-g_node &node_graph::find_extra_for(g_node &geometry) const {
-    const auto found = std::ranges::find(stand_ins_, &geometry, &g_node::source_node);
-    return found == stand_ins_.end() ? geometry : **found;
-}
-
 void node_graph::list_geometries(std::vector<g_node *> &found) {
     for_each_geometry([&found](g_node &geometry) {
         if (!geometry.is_temporary() && !geometry.is_auxiliary_node() &&

@@ -1,7 +1,7 @@
 #include "engine/evaluation/node_graph.h"
 
-#include "engine/evaluation/abort_check.h"
-#include "engine/evaluation/evaluation_switches.h"
+#include "engine/base/abort_check.h"
+#include "engine/base/evaluation_switches.h"
 #include "engine/graph/chirality_request.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/r_node.h"

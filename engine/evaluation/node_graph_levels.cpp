@@ -1,16 +1,16 @@
 // The second phase of every evaluation: from the constraint graph to the order of solving.
 
-#include "engine/evaluation/abort_check.h"
+#include "engine/base/abort_check.h"
+#include "engine/base/evaluation_switches.h"
 #include "engine/evaluation/cluster_formation.h"
-#include "engine/evaluation/evaluation_switches.h"
 #include "engine/evaluation/level_cycle.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/r_node.h"
 #include "engine/interface/dimension_system_impl.h"
-#include "engine/nodes/drag_record.h"
-#include "engine/nodes/g_node.h"
-#include "engine/numeric/numeric_cluster.h"
+#include "engine/nodes/drag/drag_record.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
 
 namespace sketch_solver {
 namespace {

@@ -1,8 +1,9 @@
 #include "engine/evaluation/node_graph.h"
 
+#include "engine/evaluation/call_frame.h"
 #include "engine/graph/spreading_functors.h"
-#include "engine/nodes/solve_geometry_copy.h"
-#include "engine/placement/geometry_tests.h"
+#include "engine/nodes/shapes/solve_geometry_copy.h"
+#include "engine/placement/geometry/geometry_tests.h"
 
 #include <algorithm>
 
@@ -82,7 +83,7 @@ void group_moved_components(std::span<const listed_move> moves, bool rotates,
         if (!part.is_held)
             components.emplace_back(*part.start, part.frame, rotates);
     if (!parts.empty())
-        parts.front().start->top_owner()->for_each_geometry([&reached](g_node &geometry) {
+        partition_of(*parts.front().start).for_each_geometry([&reached](g_node &geometry) {
             reached.clear(geometry);
             geometry.number = 0;
         });

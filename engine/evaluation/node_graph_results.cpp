@@ -1,11 +1,11 @@
 #include "engine/evaluation/node_graph.h"
 
-#include "engine/evaluation/evaluation_switches.h"
+#include "engine/base/evaluation_switches.h"
 #include "engine/evaluation/usable_input.h"
 #include "engine/graph/block_decomposition.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/r_node.h"
-#include "engine/placement/geometry_tests.h"
+#include "engine/placement/geometry/geometry_tests.h"
 
 #include <algorithm>
 

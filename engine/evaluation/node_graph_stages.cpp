@@ -1,14 +1,14 @@
 #include "engine/evaluation/node_graph.h"
 
-#include "engine/evaluation/abort_check.h"
-#include "engine/evaluation/cyclic_counter.h"
-#include "engine/evaluation/evaluation_switches.h"
+#include "engine/base/abort_check.h"
+#include "engine/base/cyclic_counter.h"
+#include "engine/base/evaluation_switches.h"
 #include "engine/evaluation/status_snapshot.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/searching_functors.h"
 #include "engine/graph/spreading_functors.h"
-#include "engine/nodes/group_node.h"
-#include "engine/placement/geometry_moves.h"
+#include "engine/nodes/groups/group_node.h"
+#include "engine/placement/geometry/geometry_moves.h"
 
 #include <cmath>
 #include <cstdint>

@@ -1,15 +1,15 @@
 #include "engine/evaluation/partitioning.h"
 
-#include "engine/evaluation/abort_check.h"
+#include "engine/base/abort_check.h"
+#include "engine/base/evaluation_switches.h"
+#include "engine/evaluation/call_frame.h"
 #include "engine/evaluation/component_collector.h"
-#include "engine/evaluation/evaluation_switches.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/evaluation/usable_input.h"
 #include "engine/graph/chirality_request.h"
 #include "engine/graph/d_node.h"
-#include "engine/interface/call_frame.h"
 #include "engine/interface/dimension_system_impl.h"
-#include "engine/nodes/split_copy_node.h"
+#include "engine/nodes/splitting/split_copy_node.h"
 #include "engine/rules/fixed_geometry/fixed_geometry_rules.h"
 
 #include <algorithm>
@@ -272,7 +272,7 @@ void dimension_system_impl::unite_with_copies(std::span<g_node *const> geometrie
     assert(pending_partitions.empty());
     for (const g_node *geometry : geometries)
         while (!geometry->split_copies.empty())
-            merge_partitions(geometry->top_owner(), geometry->split_copies.back()->top_owner());
+            merge_partitions(&partition_of(*geometry), &partition_of(*geometry->split_copies.back()));
     for (node_graph *united : std::exchange(pending_partitions, {}))
         united->queued = united->is_shared = false;
 }

@@ -1,10 +1,10 @@
 #include "engine/evaluation/trial_dimensions.h"
 
-#include "engine/autodim/dimension_item.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/graph/d_node.h"
-#include "engine/placement/dimension_kinds.h"
-#include "engine/placement/dimension_measures.h"
+#include "engine/graph/values/dimension_item.h"
+#include "engine/placement/geometry/dimension_kinds.h"
+#include "engine/placement/geometry/dimension_measures.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "engine/interface/operation_codes.h"
-#include "engine/interface/type_codes.h"
+#include "engine/base/operation_codes.h"
+#include "engine/base/type_codes.h"
 
 namespace sketch_solver {
 

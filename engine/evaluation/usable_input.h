@@ -4,7 +4,7 @@
 // tolerance and equation of its partition.
 
 #include "engine/graph/connector.h"
-#include "engine/nodes/g_node.h"
+#include "engine/nodes/g_node/g_node.h"
 
 #include <cmath>
 

@@ -1,10 +1,10 @@
 #include "engine/graph/chirality_request.h"
 
-#include "engine/evaluation/node_graph.h"
+#include "engine/graph/graph_contents.h"
 #include "engine/graph/replacement_distance_d_node.h"
 #include "engine/graph/value_linked_d_nodes.h"
-#include "engine/nodes/value_node.h"
-#include "engine/placement/placement_request.h"
+#include "engine/nodes/auxiliary/value_node.h"
+#include "engine/placement/cases/placement_request.h"
 
 #include <algorithm>
 #include <initializer_list>
@@ -98,6 +98,8 @@ const d_node *value_giver(const d_node &shared) {
     return link ? link->dimension() : nullptr;
 }
 
+} // namespace
+
 bool has_chirality(const d_node &dimension, const g_node *first, const g_node *second) {
     if (second)
         return dimension.type == GRX_EQUAL_DISTANCE &&
@@ -108,8 +110,6 @@ bool has_chirality(const d_node &dimension, const g_node *first, const g_node *s
     return first->is_circle_kind() && (first == dimension.end_node_1 || first == dimension.end_node_2) &&
            (is_length || dimension.type == GRX_COINCIDENT || dimension.type == GRX_TANGENT);
 }
-
-} // namespace
 
 chirality_request::chirality_request(d_node &changed, g_node *end, node_list &requests)
     : node(&requests), dimension(changed), geometry_(end) {}
@@ -145,7 +145,7 @@ d_node *equal_distance_chirality_request::shared_distance() const {
     };
     if (is_unsolved(last_state(dimension)) || !dimension.value_node())
         return nullptr;
-    const node_graph *graph = dimension.owner_node();
+    const graph_contents *graph = dimension.owner_node();
     d_node *shared =
         dimension.value_node()->link_between(first_->version_in(graph), second_->version_in(graph));
     return shared && !is_unsolved(shared->state) && shared->state != REDUNDANT ? shared : nullptr;
@@ -173,19 +173,6 @@ void equal_distance_chirality_request::apply() {
     for (const link_end *link : shared.value_node()->value_links.all())
         if (link->dimension() != &shared)
             flip_and_refresh(*link->dimension());
-}
-
-chirality_result node_graph::change_chirality(d_node &dimension, g_node *first, g_node *second) {
-    if (!has_chirality(dimension, first, second))
-        return GRX_CHIRALITY_NO_CHANGE;
-
-    const chirality_request *request =
-        second ? new equal_distance_chirality_request(static_cast<equal_distance_d_node &>(dimension), first,
-                                                      second, chirality_requests)
-               : new chirality_request(dimension, first, chirality_requests);
-    if (state() == STATE_NOT_EVALUATED)
-        return GRX_CHIRALITY_UNKNOWN;
-    return request->can_apply() ? GRX_CHIRALITY_CHANGE : GRX_CHIRALITY_NO_CHANGE;
 }
 
 } // namespace sketch_solver

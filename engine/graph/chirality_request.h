@@ -8,6 +8,9 @@ class d_node;
 class equal_distance_d_node;
 class g_node;
 
+/// Whether `dimension` has another solution to ask for; `first` and `second` as for `change_chirality`.
+bool has_chirality(const d_node &dimension, const g_node *first, const g_node *second);
+
 /// The application's wish that a dimension take its other solution. It waits on a list of the partition,
 /// which owns it and must drop it before the dimension is erased, until the next evaluation applies it.
 class chirality_request : public node {

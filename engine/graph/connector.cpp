@@ -1,10 +1,9 @@
 #include "engine/graph/connector.h"
 
-#include "engine/evaluation/node_graph.h"
 #include "engine/graph/d_node.h"
-#include "engine/interface/dimension_system_impl.h"
-#include "engine/nodes/g_node.h"
-#include "engine/nodes/refiling.h"
+#include "engine/graph/graph_contents.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/planning/refiling.h"
 
 #include <limits>
 #include <utility>
@@ -74,8 +73,8 @@ d_status_code more_severe_d_status(d_status_code first, d_status_code second) {
 
 connector::connector(node_list *owner, dimension_type_code dimension_type)
     : node(owner), type(dimension_type) {
-    if (node_graph *graph = owner_node())
-        serial = graph->instance().next_connection_serial();
+    if (graph_contents *graph = owner_node())
+        serial = graph->next_connection_serial();
 }
 
 connector::~connector() = default;
@@ -85,8 +84,8 @@ bool connector::is_angular_d_node() const {
     return dimension && dimension->is_angular_type();
 }
 
-node_graph *connector::owner_node() const {
-    return is_linked() ? static_cast<node_graph *>(owner()->holder()) : nullptr;
+graph_contents *connector::owner_node() const {
+    return is_linked() ? static_cast<graph_contents *>(owner()->holder()) : nullptr;
 }
 
 void connector::cap_state(node_status limit) {

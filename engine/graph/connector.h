@@ -1,11 +1,11 @@
 #pragma once
 
+#include "engine/base/operation_codes.h"
+#include "engine/base/placement_level.h"
+#include "engine/base/pooled.h"
+#include "engine/base/status_codes.h"
+#include "engine/base/type_codes.h"
 #include "engine/graph/node.h"
-#include "engine/graph/pooled.h"
-#include "engine/interface/operation_codes.h"
-#include "engine/interface/status_codes.h"
-#include "engine/interface/type_codes.h"
-#include "engine/nodes/placement_level.h"
 
 #include <memory>
 #include <optional>
@@ -18,7 +18,7 @@ class dimension_value_access;
 class g_node;
 class link_end;
 class node_functor;
-class node_graph;
+class graph_contents;
 class numeric_cluster;
 class r_node;
 struct constraint_record;
@@ -91,7 +91,7 @@ public:
     bool is_angular_d_node() const;
 
     /// The partition whose list holds the connector; null when it is on no list.
-    node_graph *owner_node() const;
+    graph_contents *owner_node() const;
 
     /// Made by the engine for one evaluation, as opposed to added by the application.
     virtual bool is_internal() const = 0;

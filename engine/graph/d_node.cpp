@@ -2,13 +2,13 @@
 
 #include "engine/graph/d_node.h"
 
-#include "engine/evaluation/node_graph.h"
-#include "engine/evaluation/resolution_context.h"
-#include "engine/nodes/g_node.h"
-#include "engine/nodes/hub_node.h"
-#include "engine/nodes/value_node.h"
-#include "engine/placement/dimension_measures.h"
-#include "engine/placement/side_codes.h"
+#include "engine/base/resolution_context.h"
+#include "engine/graph/graph_contents.h"
+#include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/nodes/auxiliary/value_node.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/placement/geometry/dimension_measures.h"
+#include "engine/placement/sides/side_codes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -170,12 +170,12 @@ d_node *d_node::representative() {
 // ---- Classification ----
 
 bool d_node::is_internal() const {
-    const node_graph *graph = owner_node();
+    const graph_contents *graph = owner_node();
     return !graph || owner() != &graph->application_d_list;
 }
 
 bool d_node::is_referenced() const {
-    const node_graph *graph = owner_node();
+    const graph_contents *graph = owner_node();
     return graph && (owner() == &graph->application_d_list || owner() == &graph->automatic_d_list);
 }
 

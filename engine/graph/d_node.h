@@ -1,10 +1,10 @@
 #pragma once
 
-#include "engine/autodim/dimension_item.h"
+#include "engine/base/vector2.h"
 #include "engine/graph/connector.h"
-#include "engine/graph/dimension_value_access.h"
 #include "engine/graph/link_end.h"
-#include "engine/graph/vector2.h"
+#include "engine/graph/values/dimension_item.h"
+#include "engine/graph/values/dimension_value_access.h"
 
 #include <initializer_list>
 #include <memory>

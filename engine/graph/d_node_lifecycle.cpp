@@ -1,15 +1,15 @@
 // A dimension's way through an evaluation: preparing, retiring, refiling, its final status, and its erasure.
 
-#include "engine/evaluation/node_graph.h"
-#include "engine/evaluation/solving_context.h"
+#include "engine/base/callback_dispatch.h"
+#include "engine/base/solving_context.h"
 #include "engine/graph/d_node.h"
-#include "engine/interface/callback_dispatch.h"
-#include "engine/nodes/g_node.h"
-#include "engine/nodes/refiling.h"
-#include "engine/numeric/numeric_cluster.h"
-#include "engine/placement/dimension_measures.h"
-#include "engine/placement/side_codes.h"
-#include "engine/placement/side_recording.h"
+#include "engine/graph/graph_contents.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/planning/refiling.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/placement/drivers/side_recording.h"
+#include "engine/placement/geometry/dimension_measures.h"
+#include "engine/placement/sides/side_codes.h"
 
 #include <algorithm>
 #include <vector>

@@ -2,15 +2,15 @@
 //
 // Every test here has the form "error < tolerance", so that a NaN fails it.
 
-#include "engine/evaluation/resolution_context.h"
-#include "engine/graph/angles.h"
+#include "engine/base/angles.h"
+#include "engine/base/resolution_context.h"
+#include "engine/base/warning_stream.h"
 #include "engine/graph/d_node.h"
-#include "engine/interface/warning_stream.h"
-#include "engine/nodes/g_node.h"
-#include "engine/nodes/value_node.h"
-#include "engine/placement/dimension_measures.h"
-#include "engine/placement/directed_distance.h"
-#include "engine/placement/geometry_tests.h"
+#include "engine/nodes/auxiliary/value_node.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/placement/geometry/dimension_measures.h"
+#include "engine/placement/geometry/directed_distance.h"
+#include "engine/placement/geometry/geometry_tests.h"
 
 #include <algorithm>
 #include <cmath>

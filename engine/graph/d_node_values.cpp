@@ -1,12 +1,12 @@
 // What a dimension asks for: its value, its direction, its chirality and its help points.
 
-#include "engine/evaluation/node_graph.h"
 #include "engine/graph/d_node.h"
-#include "engine/nodes/g_node.h"
-#include "engine/placement/closest_points.h"
-#include "engine/placement/directed_distance.h"
-#include "engine/placement/help_points.h"
-#include "engine/placement/side_codes.h"
+#include "engine/graph/graph_contents.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/placement/geometry/closest_points.h"
+#include "engine/placement/geometry/directed_distance.h"
+#include "engine/placement/sides/help_points.h"
+#include "engine/placement/sides/side_codes.h"
 
 #include <limits>
 

@@ -2,7 +2,7 @@
 
 #include "engine/graph/d_node.h"
 #include "engine/graph/visit_mark.h"
-#include "engine/nodes/g_node.h"
+#include "engine/nodes/g_node/g_node.h"
 
 namespace sketch_solver {
 

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "engine/base/pooled.h"
 #include "engine/graph/node.h"
-#include "engine/graph/pooled.h"
 
 namespace sketch_solver {
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "engine/evaluation/evaluation_state.h"
+#include "engine/base/evaluation_state.h"
+#include "engine/base/operation_codes.h"
 #include "engine/graph/node.h"
-#include "engine/interface/operation_codes.h"
-#include "engine/nodes/g_node.h"
+#include "engine/nodes/g_node/g_node.h"
 
 namespace sketch_solver {
 

@@ -1,10 +1,10 @@
 #include "engine/graph/midpoint_d_node.h"
 
-#include "engine/evaluation/node_graph.h"
-#include "engine/nodes/hub_node.h"
-#include "engine/nodes/point_line_circle_shapes.h"
-#include "engine/placement/closest_points.h"
-#include "engine/placement/geometry_tests.h"
+#include "engine/graph/graph_contents.h"
+#include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/nodes/shapes/point_line_circle_shapes.h"
+#include "engine/placement/geometry/closest_points.h"
+#include "engine/placement/geometry/geometry_tests.h"
 
 #include <utility>
 
@@ -22,7 +22,8 @@ link_end *find_perpendicular_through(const g_node &middle, const g_node &chord) 
 }
 
 /// A new line through the middle, across the way from one end to the other.
-g_node &make_bisector(const g_node &first, const g_node &second, const g_node &middle, node_graph &graph) {
+g_node &make_bisector(const g_node &first, const g_node &second, const g_node &middle,
+                      graph_contents &graph) {
     const vector2 place = middle.shape->position();
     const auto foot_on = [place](const g_node &end) {
         return closest_point(place, *end.shape).value_or(place);
@@ -47,7 +48,7 @@ void midpoint_d_node::make_hub(node_list &geometries, node_list &spokes) {
     hand_over_to<midpoint_spoke_d_node>(*hub, GRX_MIDPOINT_END_SPOKE, GRX_MIDPOINT_SPOKE, spokes);
 }
 
-g_node &midpoint_d_node::bisector_line(node_graph &graph) {
+g_node &midpoint_d_node::bisector_line(graph_contents &graph) {
     g_node &first = *first_end_node();
     g_node &second = *second_end_node();
     g_node &middle = *third_geometry();
@@ -74,7 +75,7 @@ g_node &midpoint_d_node::bisector_line(node_graph &graph) {
 void midpoint_d_node::convert_to_symmetric() {
     if (!hub)
         return;
-    node_graph &graph = *owner_node();
+    graph_contents &graph = *owner_node();
     g_node &axis = bisector_line(graph);
     replacement_ =
         first_end_node()->add_internal_d(*second_end_node(), GRX_SYMMETRIC, graph.internal_d_list, &axis);
@@ -98,7 +99,7 @@ d_status_code midpoint_d_node::merge_d_status(d_status_code status) {
     return public_status;
 }
 
-bool set_up_midpoint_hubs(node_graph &graph) {
+bool set_up_midpoint_hubs(graph_contents &graph) {
     bool made_any = false;
     for (d_node *dimension : graph.application_d_list.members<d_node>()) {
         if (dimension->type != GRX_MIDPOINT || dimension->first_end->is_disabled())

@@ -26,13 +26,13 @@ public:
     d_status_code merge_d_status(d_status_code status) override;
 
 private:
-    g_node &bisector_line(node_graph &graph);
+    g_node &bisector_line(graph_contents &graph);
 
     d_node *replacement_ = nullptr;
 };
 
 /// Gives each MIDPOINT of the application that takes part in the evaluation its hub; answers whether any
 /// does.
-bool set_up_midpoint_hubs(node_graph &graph);
+bool set_up_midpoint_hubs(graph_contents &graph);
 
 } // namespace sketch_solver

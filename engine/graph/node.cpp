@@ -1,6 +1,6 @@
 #include "engine/graph/node.h"
 
-#include "engine/graph/small_array.h"
+#include "engine/base/small_array.h"
 #include "engine/graph/visit_mark.h"
 
 #include <algorithm>

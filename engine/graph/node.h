@@ -3,7 +3,7 @@
 namespace sketch_solver {
 
 class g_node;
-class node_graph;
+class graph_contents;
 class node_list;
 class visit_mark;
 
@@ -34,7 +34,7 @@ public:
     node *previous() const { return previous_; }
     bool is_linked() const { return next_ != nullptr; }
     /// The partition that holds the node, directly or through sets; null when there is none.
-    node_graph *top_owner() const;
+    graph_contents *top_owner() const;
     /// Tells the two holders of lists apart: a set is a geometry node, a partition is not.
     virtual bool is_g_node() const { return false; }
 

@@ -1,7 +1,7 @@
 #include "engine/graph/node_functor.h"
 
 #include "engine/graph/d_node.h"
-#include "engine/nodes/g_node.h"
+#include "engine/nodes/g_node/g_node.h"
 
 namespace sketch_solver {
 

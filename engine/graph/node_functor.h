@@ -1,7 +1,7 @@
 #pragma once
 
+#include "engine/base/small_array.h"
 #include "engine/graph/node.h"
-#include "engine/graph/small_array.h"
 #include "engine/graph/visit_mark.h"
 
 #include <optional>

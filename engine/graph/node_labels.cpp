@@ -1,12 +1,12 @@
 #include "engine/graph/node_labels.h"
 
-#include "engine/evaluation/resolution_context.h"
-#include "engine/evaluation/solving_context.h"
+#include "engine/base/resolution_context.h"
+#include "engine/base/small_array.h"
+#include "engine/base/solving_context.h"
 #include "engine/graph/d_node.h"
-#include "engine/graph/small_array.h"
-#include "engine/nodes/g_node.h"
-#include "engine/placement/dimension_measures.h"
-#include "engine/placement/kind_freedoms.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/placement/geometry/dimension_measures.h"
+#include "engine/placement/geometry/kind_freedoms.h"
 
 #include <algorithm>
 #include <cmath>

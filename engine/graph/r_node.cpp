@@ -1,12 +1,12 @@
 #include "engine/graph/r_node.h"
 
-#include "engine/evaluation/node_graph.h"
+#include "engine/base/callback_dispatch.h"
+#include "engine/base/warning_stream.h"
+#include "engine/graph/graph_contents.h"
 #include "engine/graph/link_end.h"
-#include "engine/interface/callback_dispatch.h"
-#include "engine/interface/warning_stream.h"
-#include "engine/nodes/g_node.h"
-#include "engine/nodes/refiling.h"
-#include "engine/placement/dimension_measures.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/planning/refiling.h"
+#include "engine/placement/geometry/dimension_measures.h"
 
 #include <cmath>
 #include <utility>
@@ -30,7 +30,7 @@ r_node::r_node(std::unique_ptr<dimension_item> record, g_node &dimensioned, node
 }
 
 void r_node::remove() {
-    node_graph *graph = owner_node();
+    graph_contents *graph = owner_node();
     const bool of_application = !is_internal();
     // The geometry of a radius that was made for one evaluation may be gone already, and never listed it.
     if (of_application || (graph && owner() == &graph->automatic_r_list))
@@ -43,7 +43,7 @@ void r_node::remove() {
 }
 
 bool r_node::is_internal() const {
-    const node_graph *graph = owner_node();
+    const graph_contents *graph = owner_node();
     return !graph || owner() != &graph->application_r_list;
 }
 

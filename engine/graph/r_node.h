@@ -1,8 +1,8 @@
 #pragma once
 
-#include "engine/autodim/dimension_item.h"
 #include "engine/graph/connector.h"
-#include "engine/graph/dimension_value_access.h"
+#include "engine/graph/values/dimension_item.h"
+#include "engine/graph/values/dimension_value_access.h"
 
 #include <memory>
 #include <optional>

@@ -1,8 +1,8 @@
 #include "engine/graph/replacement_distance_d_node.h"
 
-#include "engine/evaluation/resolution_context.h"
-#include "engine/nodes/g_node.h"
-#include "engine/placement/closest_points.h"
+#include "engine/base/resolution_context.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/placement/geometry/closest_points.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #include "engine/graph/searching_functors.h"
 
-#include "engine/nodes/g_node.h"
+#include "engine/nodes/g_node/g_node.h"
 
 namespace sketch_solver {
 

@@ -2,9 +2,9 @@
 
 // The functors that count, collect or search, and change nothing.
 
+#include "engine/base/ptr_stack.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/node_functor.h"
-#include "engine/graph/ptr_stack.h"
 
 namespace sketch_solver {
 

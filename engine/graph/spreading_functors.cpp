@@ -1,9 +1,9 @@
 #include "engine/graph/spreading_functors.h"
 
-#include "engine/evaluation/resolution_context.h"
+#include "engine/base/resolution_context.h"
 #include "engine/graph/r_node.h"
-#include "engine/nodes/g_node.h"
-#include "engine/nodes/value_node.h"
+#include "engine/nodes/auxiliary/value_node.h"
+#include "engine/nodes/g_node/g_node.h"
 
 #include <cmath>
 

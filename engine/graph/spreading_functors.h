@@ -2,12 +2,12 @@
 
 // The functors that change what they visit: statuses, transforms, numbers and groups.
 
+#include "engine/base/placement_level.h"
+#include "engine/base/transform.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/node_functor.h"
-#include "engine/graph/transform.h"
-#include "engine/nodes/placement_level.h"
-#include "engine/placement/geometry_moves.h"
-#include "engine/placement/rigid_frame_collector.h"
+#include "engine/placement/drivers/rigid_frame_collector.h"
+#include "engine/placement/geometry/geometry_moves.h"
 
 namespace sketch_solver {
 

@@ -1,8 +1,8 @@
 #include "engine/graph/symmetric_d_node.h"
 
-#include "engine/evaluation/node_graph.h"
-#include "engine/nodes/hub_node.h"
-#include "engine/placement/geometry_tests.h"
+#include "engine/graph/graph_contents.h"
+#include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/placement/geometry/geometry_tests.h"
 
 #include <cassert>
 #include <utility>
@@ -27,7 +27,7 @@ void symmetric_d_node::prepare() {
         step_aside();
         return;
     }
-    node_graph *graph = owner_node();
+    graph_contents *graph = owner_node();
     assert(graph && "the hub and the spokes need a partition");
     hub = new symmetric_hub_node(*this, graph->unknown_list);
     hand_over_to<symmetric_spoke_d_node>(*hub, GRX_SYMMETRIC_SPOKE, GRX_SYMMETRY_AXIS_SPOKE,

@@ -1,7 +1,7 @@
 #include "engine/graph/symmetry_queries.h"
 
 #include "engine/graph/d_node.h"
-#include "engine/nodes/g_node.h"
+#include "engine/nodes/g_node/g_node.h"
 
 #include <algorithm>
 

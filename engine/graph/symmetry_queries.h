@@ -3,7 +3,7 @@
 // What the labels and the spokes of SYMMETRIC constraints say about mirror images. "Identical" means: with
 // the same rigid label. The spokes meant here are those from a mirrored geometry, not from the axis.
 
-#include "engine/graph/ptr_stack.h"
+#include "engine/base/ptr_stack.h"
 
 namespace sketch_solver {
 

@@ -1,14 +1,14 @@
 #include "engine/graph/three_end_d_node.h"
 
-#include "engine/evaluation/node_graph.h"
+#include "engine/base/callback_dispatch.h"
+#include "engine/graph/graph_contents.h"
 #include "engine/graph/midpoint_d_node.h"
 #include "engine/graph/symmetric_d_node.h"
-#include "engine/interface/callback_dispatch.h"
-#include "engine/nodes/hub_node.h"
-#include "engine/numeric/numeric_cluster.h"
-#include "engine/placement/closest_points.h"
-#include "engine/placement/dimension_kinds.h"
-#include "engine/placement/mirror_spoke_cases.h"
+#include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/placement/cases/mirror_spoke_cases.h"
+#include "engine/placement/geometry/closest_points.h"
+#include "engine/placement/geometry/dimension_kinds.h"
 
 #include <utility>
 
@@ -113,26 +113,6 @@ void three_geometry_d_node::start_spokes(hub_node &hub, d_node &from_first, d_no
     for (d_node *spoke : hub.spokes)
         spoke->begin_evaluation();
     step_aside();
-}
-
-d_node *node_graph::add_d3(void *application, g_node &first, g_node &second, g_node &third) {
-    if (!application || &first == &second || &first == &third || &second == &third)
-        return nullptr;
-    const dimension_type_code type = frustum::dimension_type(application);
-    // not handled yet: PATTERNED, and adopting a constraint that the engine has proposed
-    if ((type != GRX_SYMMETRIC && type != GRX_MIDPOINT) ||
-        !d3_kinds_allowed(type, *first.shape, *second.shape, *third.shape))
-        return nullptr;
-
-    reset_state();
-    d_node *constraint = nullptr;
-    if (type == GRX_SYMMETRIC)
-        constraint = new symmetric_d_node(nullptr, first, second, third, &application_d_list, application);
-    else
-        constraint = new midpoint_d_node(nullptr, first, second, third, &application_d_list, application);
-    for (g_node *geometry : {&first, &second, &third})
-        geometry->add_reference(*constraint);
-    return constraint;
 }
 
 } // namespace sketch_solver

@@ -1,9 +1,9 @@
 #include "engine/graph/value_linked_d_nodes.h"
 
-#include "engine/evaluation/node_graph.h"
-#include "engine/interface/callback_dispatch.h"
-#include "engine/nodes/value_node.h"
-#include "engine/placement/dimension_kinds.h"
+#include "engine/base/callback_dispatch.h"
+#include "engine/graph/graph_contents.h"
+#include "engine/nodes/auxiliary/value_node.h"
+#include "engine/placement/geometry/dimension_kinds.h"
 
 #include <utility>
 
@@ -136,7 +136,7 @@ bool equal_distance_d_node::has_pair(const g_node *one, const g_node *other) con
     return is_pair(end_node_1, end_node_2) || is_pair(pair_2_first_, pair_2_second_);
 }
 
-void equal_distance_d_node::prepare_links(node_graph &graph) {
+void equal_distance_d_node::prepare_links(graph_contents &graph) {
     sketch_solver::value_node *of_first_pair = first_end_node()->find_shared_value_node(*second_end_node());
     sketch_solver::value_node *of_second_pair = pair_2_first_->find_shared_value_node(*pair_2_second_);
 
@@ -179,7 +179,7 @@ d_status_code equal_distance_d_node::merge_d_status(d_status_code status) {
     return shared_ ? connector::merge_d_status(d_status_of(shared_->status)) : public_status;
 }
 
-void set_up_equal_distances(node_graph &graph) {
+void set_up_equal_distances(graph_contents &graph) {
     for (const node_list *list : {&graph.application_d_list, &graph.automatic_d_list})
         for (d_node *dimension : list->members<d_node>())
             if (dimension->type == GRX_EQUAL_DISTANCE && dimension->first_end->is_enabled())
@@ -188,20 +188,6 @@ void set_up_equal_distances(node_graph &graph) {
     for (g_node *geometry : graph.unknown_list.members<g_node>())
         if (value_node *shared = geometry->as_value_node())
             shared->finish_setup();
-}
-
-d_node *node_graph::add_d4(void *application, g_node &first, g_node &second, g_node &third, g_node &fourth) {
-    if (!application || &first == &second || &third == &fourth ||
-        !equal_distance_pairs_allowed(frustum::dimension_type(application), *first.shape, *second.shape,
-                                      *third.shape, *fourth.shape))
-        return nullptr;
-
-    reset_state();
-    d_node *equality =
-        new equal_distance_d_node(nullptr, first, second, third, fourth, &application_d_list, application);
-    for (g_node *geometry : {&first, &second, &third, &fourth})
-        geometry->add_reference(*equality);
-    return equality;
 }
 
 // ---- What a geometry knows of its shared distances ----

@@ -60,7 +60,7 @@ public:
     void set_value_node(sketch_solver::value_node *shared) { shared_ = shared; }
 
     /// Joins both pairs to one value node by shared distances, which take over from this constraint.
-    void prepare_links(node_graph &graph);
+    void prepare_links(graph_contents &graph);
 
     fixedness fixedness_class() const override;
     void refresh_after_change(const g_node *old_node, g_node *new_node) override;
@@ -84,7 +84,7 @@ d_node *make_shared_distance(g_node &first, g_node &second, value_node &shared,
 value_node &merge_value_nodes(value_node &one, value_node &other);
 
 /// Replaces each EQUAL_DISTANCE that takes part in the evaluation by shared distances.
-void set_up_equal_distances(node_graph &graph);
+void set_up_equal_distances(graph_contents &graph);
 
 /// A connection of the value node leads to a geometry other than `excluded` that can be placed by itself.
 bool value_node_has_local_neighbour(const value_node &shared, const g_node *excluded);

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "engine/evaluation/current.h"
+#include "engine/base/current.h"
+#include "engine/base/ptr_stack.h"
 #include "engine/graph/node.h"
-#include "engine/graph/ptr_stack.h"
 
 #include <cassert>
 

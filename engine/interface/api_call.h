@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/interface/call_frame.h"
+#include "engine/evaluation/call_frame.h"
 #include "engine/interface/dimension_system_impl.h"
 
 namespace sketch_solver {

@@ -2,11 +2,11 @@
 
 #include "engine/interface/dimension_system.h"
 
-#include "engine/autodim/dimension_item.h"
+#include "engine/base/callback_dispatch.h"
 #include "engine/evaluation/trial_dimensions.h"
 #include "engine/graph/d_node.h"
+#include "engine/graph/values/dimension_item.h"
 #include "engine/interface/api_call.h"
-#include "engine/interface/callback_dispatch.h"
 
 #include <algorithm>
 

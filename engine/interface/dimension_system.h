@@ -1,10 +1,10 @@
 #pragma once
 
-#include "engine/graph/vector2.h"
-#include "engine/interface/callback_table.h"
-#include "engine/interface/operation_codes.h"
-#include "engine/interface/status_codes.h"
-#include "engine/interface/type_codes.h"
+#include "engine/base/callback_table.h"
+#include "engine/base/operation_codes.h"
+#include "engine/base/status_codes.h"
+#include "engine/base/type_codes.h"
+#include "engine/base/vector2.h"
 #include "host/export.h"
 
 #include <memory>

@@ -1,13 +1,13 @@
 // The entries that read statuses, transforms and the structure of the sketch.
 
+#include "engine/base/status_version.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/r_node.h"
 #include "engine/graph/visit_mark.h"
 #include "engine/interface/api_call.h"
 #include "engine/interface/dimension_system.h"
-#include "engine/interface/status_version.h"
-#include "engine/nodes/g_node.h"
+#include "engine/nodes/g_node/g_node.h"
 
 #include <algorithm>
 

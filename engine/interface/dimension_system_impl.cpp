@@ -1,7 +1,7 @@
 #include "engine/interface/dimension_system_impl.h"
 
+#include "engine/evaluation/call_frame.h"
 #include "engine/evaluation/node_graph.h"
-#include "engine/interface/call_frame.h"
 
 #include <cmath>
 

@@ -1,13 +1,14 @@
 #pragma once
 
 #include "engine/evaluation/balance_record.h"
+#include "engine/graph/graph_contents.h"
 
+#include "engine/base/evaluation_state.h"
+#include "engine/base/operation_codes.h"
+#include "engine/base/ptr_stack.h"
+#include "engine/base/resolution_context.h"
 #include "engine/evaluation/evaluation_request.h"
-#include "engine/evaluation/evaluation_state.h"
-#include "engine/evaluation/resolution_context.h"
 #include "engine/graph/node.h"
-#include "engine/graph/ptr_stack.h"
-#include "engine/interface/operation_codes.h"
 
 #include <array>
 #include <optional>
@@ -131,8 +132,7 @@ public:
     // Shared by the partitions
 
     /// Serial numbers rise in the order of creation and are compared across partitions.
-    int next_connection_serial() { return ++connection_serial_; }
-    int next_shape_serial() { return ++shape_serial_; }
+    serial_counters serials;
 
     /// Off while an operation runs that lists geometry: a minimum move then follows that list instead of
     /// weighing the ends of unsatisfied connections.
@@ -158,8 +158,6 @@ private:
 
     std::optional<re_evaluate_cache> re_evaluate_cache_;
     std::optional<dynamic_evaluate_cache> dynamic_evaluate_cache_;
-    int connection_serial_ = 0;
-    int shape_serial_ = 0;
 };
 
 } // namespace sketch_solver

@@ -1,10 +1,10 @@
+#include "engine/evaluation/call_frame.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/r_node.h"
-#include "engine/interface/call_frame.h"
 #include "engine/interface/dimension_system_impl.h"
-#include "engine/nodes/g_node.h"
-#include "engine/nodes/node_version_set.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/splitting/node_version_set.h"
 
 namespace sketch_solver {
 

@@ -1,12 +1,12 @@
-#include "engine/autodim/dimension_item.h"
+#include "engine/evaluation/call_frame.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/evaluation/trial_dimensions.h"
 #include "engine/graph/d_node.h"
-#include "engine/interface/call_frame.h"
+#include "engine/graph/values/dimension_item.h"
 #include "engine/interface/dimension_system_impl.h"
-#include "engine/nodes/g_node.h"
-#include "engine/nodes/node_version_set.h"
-#include "engine/placement/dimension_kinds.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/splitting/node_version_set.h"
+#include "engine/placement/geometry/dimension_kinds.h"
 
 #include <algorithm>
 

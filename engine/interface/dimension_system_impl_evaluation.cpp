@@ -1,12 +1,12 @@
-#include "engine/evaluation/abort_check.h"
+#include "engine/base/abort_check.h"
+#include "engine/evaluation/call_frame.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/evaluation/partitioning.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/visit_mark.h"
-#include "engine/interface/call_frame.h"
 #include "engine/interface/dimension_system_impl.h"
-#include "engine/nodes/g_node.h"
-#include "engine/placement/solution_reports.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/placement/geometry/solution_reports.h"
 
 #include <algorithm>
 #include <functional>

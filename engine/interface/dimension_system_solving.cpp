@@ -5,7 +5,7 @@
 #include "engine/graph/r_node.h"
 #include "engine/interface/api_call.h"
 #include "engine/interface/dimension_system.h"
-#include "engine/nodes/g_node.h"
+#include "engine/nodes/g_node/g_node.h"
 
 #include <algorithm>
 

@@ -3,11 +3,11 @@
 // The name of every code that an application sees, spelled like its enumerator; null for a value without one.
 // Masks are named one bit at a time.
 
-#include "engine/interface/callback_codes.h"
-#include "engine/interface/operation_codes.h"
-#include "engine/interface/spline_codes.h"
-#include "engine/interface/status_codes.h"
-#include "engine/interface/type_codes.h"
+#include "engine/base/callback_codes.h"
+#include "engine/base/operation_codes.h"
+#include "engine/base/spline_codes.h"
+#include "engine/base/status_codes.h"
+#include "engine/base/type_codes.h"
 #include "host/export.h"
 
 namespace sketch_solver {

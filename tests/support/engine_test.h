@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/interface/call_frame.h"
+#include "engine/evaluation/call_frame.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include "tests/support/frameworks.h"
 
-#include "engine/numeric/dense_matrix.h"
+#include "engine/numeric/linear/dense_matrix.h"
 #include "tests/support/measures.h"
 
 #include <algorithm>

@@ -2,8 +2,8 @@
 
 // The words of the sketch format that stand for codes of the engine.
 
-#include "engine/interface/operation_codes.h"
-#include "engine/interface/type_codes.h"
+#include "engine/base/operation_codes.h"
+#include "engine/base/type_codes.h"
 
 #include <algorithm>
 #include <array>

@@ -4,11 +4,11 @@
 
 namespace sketch_solver {
 
-class node_graph;
+class graph_contents;
 
 /// Restates every directed distance that is in play for the solvers, which know only plain ones: as the
 /// distance between two internal lines that touch its ends and lie across its direction. What this adds lasts
 /// as long as the plan.
-void prepare_directed_distances(node_graph &graph);
+void prepare_directed_distances(graph_contents &graph);
 
 } // namespace sketch_solver

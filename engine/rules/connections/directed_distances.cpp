@@ -1,11 +1,12 @@
 #include "engine/rules/connections/connection_rules.h"
 
-#include "engine/evaluation/node_graph.h"
-#include "engine/graph/angles.h"
+#include "engine/base/angles.h"
+#include "engine/graph/graph_contents.h"
 #include "engine/graph/replacement_distance_d_node.h"
-#include "engine/nodes/point_line_circle_shapes.h"
-#include "engine/nodes/shape_follower.h"
-#include "engine/placement/directed_distance.h"
+#include "engine/nodes/auxiliary/shape_follower.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/shapes/point_line_circle_shapes.h"
+#include "engine/placement/geometry/directed_distance.h"
 
 #include <map>
 #include <tuple>
@@ -41,7 +42,7 @@ private:
     distance_end end_;
 };
 
-g_node &add_line(const solve_line &place, fix_state_code fix_state, node_graph &graph) {
+g_node &add_line(const solve_line &place, fix_state_code fix_state, graph_contents &graph) {
     auto &line = *new g_node(std::make_unique<solve_line>(place), graph.unknown_list);
     line.fix_state = fix_state;
     line.reset_solution();
@@ -51,7 +52,7 @@ g_node &add_line(const solve_line &place, fix_state_code fix_state, node_graph &
 /// The lines that stay where they are, from which a distance in a fixed direction takes its bearing.
 class reference_lines {
 public:
-    explicit reference_lines(node_graph &graph) : graph_(graph) {
+    explicit reference_lines(graph_contents &graph) : graph_(graph) {
         visited_set<g_node> moved;
         for (const listed_move &move : graph.moves())
             moved.insert(move.geometry);
@@ -81,7 +82,7 @@ private:
         return std::fmod(angle_of_vector(direction) + 1.0, half_turn);
     }
 
-    node_graph &graph_;
+    graph_contents &graph_;
     std::map<double, g_node *> by_slope_;
 };
 
@@ -100,7 +101,7 @@ struct tied_line {
 
 class distance_restater {
 public:
-    explicit distance_restater(node_graph &graph) : graph_(graph), internal_(graph.internal_d_list) {}
+    explicit distance_restater(graph_contents &graph) : graph_(graph), internal_(graph.internal_d_list) {}
 
     void restate(d_node &distance) {
         const bearing wanted = bearing_of(distance.distance_direction());
@@ -159,7 +160,7 @@ private:
         return {&line, identity, true};
     }
 
-    node_graph &graph_;
+    graph_contents &graph_;
     node_list &internal_;
     std::optional<reference_lines> references_;
     std::map<std::tuple<const g_node *, const g_node *, dimension_type_code>, tied_line> through_points_;
@@ -167,7 +168,7 @@ private:
 
 } // namespace
 
-void prepare_directed_distances(node_graph &graph) {
+void prepare_directed_distances(graph_contents &graph) {
     distance_restater restater(graph);
     // not handled yet: a directed distance from an ellipse or a curve, which has no measuring line
     for (const node_list *list : {&graph.application_d_list, &graph.automatic_d_list})

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/graph/vector2.h"
+#include "engine/base/vector2.h"
 
 #include <span>
 #include <vector>

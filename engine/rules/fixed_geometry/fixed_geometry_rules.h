@@ -7,7 +7,7 @@
 // dragged in any other way is related to nothing. No pass tests every pair, and none changes the order of
 // `geometries`.
 
-#include "engine/interface/type_codes.h"
+#include "engine/base/type_codes.h"
 
 #include <array>
 #include <vector>

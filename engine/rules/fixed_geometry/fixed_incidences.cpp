@@ -1,8 +1,8 @@
 #include "engine/rules/fixed_geometry/fixed_geometry_rules.h"
 
-#include "engine/nodes/g_node.h"
-#include "engine/placement/geometry_tests.h"
-#include "engine/placement/kind_freedoms.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/placement/geometry/geometry_tests.h"
+#include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/rules/fixed_geometry/disc_tree.h"
 
 #include <algorithm>

@@ -1,9 +1,9 @@
 #include "engine/rules/fixed_geometry/fixed_geometry_rules.h"
 
 #include "engine/graph/d_node.h"
-#include "engine/nodes/g_node.h"
-#include "engine/placement/geometry_tests.h"
-#include "engine/placement/kind_freedoms.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/placement/geometry/geometry_tests.h"
+#include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/rules/fixed_geometry/disc_tree.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #include "engine/rules/symmetry/symmetry_rules.h"
 
-#include "engine/evaluation/node_graph.h"
+#include "engine/graph/graph_contents.h"
 #include "engine/graph/symmetric_d_node.h"
-#include "engine/nodes/hub_node.h"
+#include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/rules/symmetry/mirror_map.h"
 
 #include <algorithm>
@@ -18,7 +18,7 @@ bool share_direction_class(const g_node &first, const g_node &second) {
 }
 
 /// Puts the centre of a point or circle on the axis, or a line across it.
-void make_own_image(node_graph &graph, mirror_map &mirrors, g_node &geometry, g_node &axis) {
+void make_own_image(graph_contents &graph, mirror_map &mirrors, g_node &geometry, g_node &axis) {
     if (geometry.is_line()) {
         geometry.add_internal_constraint(GRX_PERPENDICULAR, axis, graph.internal_d_list);
         return;
@@ -39,7 +39,7 @@ bool is_meant_as_axis(const g_node &line, const g_node &axis) {
 /// Spreads the knowledge of images from the stated symmetries, along incidences that leave no choice.
 class image_search {
 public:
-    explicit image_search(node_graph &graph) : graph_(graph), mirrors_(graph) {}
+    explicit image_search(graph_contents &graph) : graph_(graph), mirrors_(graph) {}
 
     bool run() {
         for (const hub_node *hub : enabled_symmetries(graph_))
@@ -196,7 +196,7 @@ private:
         return true;
     }
 
-    node_graph &graph_;
+    graph_contents &graph_;
     mirror_map mirrors_;
     std::deque<std::pair<g_node *, g_node *>> waiting_; ///< a geometry and an axis
     label_set offered_;                                 ///< the same, by their rigid labels
@@ -205,7 +205,7 @@ private:
 
 } // namespace
 
-bool rule_symmetry_axis_degenerate(node_graph &graph) {
+bool rule_symmetry_axis_degenerate(graph_contents &graph) {
     std::vector<hub_node *> degenerate = enabled_symmetries(graph);
     std::erase_if(degenerate, [](const hub_node *hub) {
         const g_node &first = *hub->end_1_geometry();
@@ -231,6 +231,6 @@ bool rule_symmetry_axis_degenerate(node_graph &graph) {
     return true;
 }
 
-bool rule_derived_images(node_graph &graph) { return image_search(graph).run(); }
+bool rule_derived_images(graph_contents &graph) { return image_search(graph).run(); }
 
 } // namespace sketch_solver

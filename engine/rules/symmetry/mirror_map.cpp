@@ -1,7 +1,8 @@
 #include "engine/rules/symmetry/mirror_map.h"
 
-#include "engine/evaluation/node_graph.h"
-#include "engine/nodes/hub_node.h"
+#include "engine/graph/d_node.h"
+#include "engine/graph/graph_contents.h"
+#include "engine/nodes/auxiliary/hub_node.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -51,7 +52,7 @@ std::size_t label_key_hash::operator()(const label_key &key) const {
     return hash;
 }
 
-std::vector<hub_node *> enabled_symmetries(const node_graph &graph) {
+std::vector<hub_node *> enabled_symmetries(const graph_contents &graph) {
     std::vector<hub_node *> hubs;
     for (const d_node *spoke : graph.internal_d_list.members<d_node>())
         if (spoke->type == GRX_SYMMETRY_AXIS_SPOKE && spoke->is_fully_enabled())
@@ -61,7 +62,7 @@ std::vector<hub_node *> enabled_symmetries(const node_graph &graph) {
 
 g_node &plain_relation::other_end(const g_node &end) const { return first->same_set(end) ? *second : *first; }
 
-mirror_map::mirror_map(const node_graph &graph) {
+mirror_map::mirror_map(const graph_contents &graph) {
     for (const hub_node *hub : enabled_symmetries(graph))
         add_images(*hub->end_1_geometry(), *hub->end_2_geometry(), *hub->third_geometry());
 
@@ -82,7 +83,7 @@ mirror_map::mirror_map(const node_graph &graph) {
 
 /// Goes by the link ends, since what fixed geometry happens to satisfy is on none of the partition's lists
 /// yet.
-void mirror_map::collect_relations(const node_graph &graph) {
+void mirror_map::collect_relations(const graph_contents &graph) {
     for (const g_node *geometry : graph.unknown_list.members<g_node>())
         for (const link_end *end : geometry->links.enabled())
             if (d_node &connection = *end->dimension(); connection.first_end == end)

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "engine/graph/small_array.h"
-#include "engine/interface/type_codes.h"
+#include "engine/base/small_array.h"
+#include "engine/base/type_codes.h"
 
 #include <array>
 #include <cstddef>
@@ -15,7 +15,7 @@ namespace sketch_solver {
 class d_node;
 class g_node;
 class hub_node;
-class node_graph;
+class graph_contents;
 
 /// A few labels or codes that together name a fact.
 using label_key = std::array<int, 4>;
@@ -29,7 +29,7 @@ using label_map = std::unordered_map<label_key, Value, label_key_hash>;
 using label_set = std::unordered_set<label_key, label_key_hash>;
 
 /// The hubs of the symmetries that are in force.
-std::vector<hub_node *> enabled_symmetries(const node_graph &graph);
+std::vector<hub_node *> enabled_symmetries(const graph_contents &graph);
 
 /// A relation without a value of its own, which a reflection carries over to the images of its geometries.
 struct plain_relation {
@@ -50,7 +50,7 @@ public:
         g_node *image;
     };
 
-    explicit mirror_map(const node_graph &graph);
+    explicit mirror_map(const graph_contents &graph);
 
     void add_images(g_node &first, g_node &second, g_node &axis);
     /// Notes that the point, and all that is concentric with it, lies on the line.
@@ -76,7 +76,7 @@ private:
         relation_list relations;
     };
 
-    void collect_relations(const node_graph &graph);
+    void collect_relations(const graph_contents &graph);
     const rigid_class *class_of(const g_node &geometry) const;
     rigid_class &make_class_of(const g_node &geometry);
 

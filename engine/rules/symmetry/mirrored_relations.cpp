@@ -1,9 +1,9 @@
 #include "engine/rules/symmetry/symmetry_rules.h"
 
-#include "engine/evaluation/node_graph.h"
+#include "engine/graph/graph_contents.h"
 #include "engine/graph/value_linked_d_nodes.h"
 #include "engine/graph/visit_mark.h"
-#include "engine/nodes/value_node.h"
+#include "engine/nodes/auxiliary/value_node.h"
 #include "engine/rules/symmetry/mirror_map.h"
 
 namespace sketch_solver {
@@ -26,7 +26,7 @@ bool is_dimensioned(const g_node &geometry) {
 /// neighbour to neighbour, and starts on the half that the other is to follow.
 class mirrored_relation_pruning {
 public:
-    explicit mirrored_relation_pruning(const node_graph &graph) : graph_(graph), mirrors_(graph) {}
+    explicit mirrored_relation_pruning(const graph_contents &graph) : graph_(graph), mirrors_(graph) {}
 
     void run() {
         for (const auto leads : {is_anchored, is_dimensioned, +[](const g_node &) { return true; }})
@@ -117,7 +117,7 @@ private:
         image.retire(PRUNED);
     }
 
-    const node_graph &graph_;
+    const graph_contents &graph_;
     mirror_map mirrors_;
     ptr_stack<g_node> reached_; ///< one of each rigid class, in the order in which their relations are kept
     std::unordered_set<int> reached_labels_;
@@ -126,6 +126,6 @@ private:
 
 } // namespace
 
-void prune_mirrored_relations(node_graph &graph) { mirrored_relation_pruning(graph).run(); }
+void prune_mirrored_relations(graph_contents &graph) { mirrored_relation_pruning(graph).run(); }
 
 } // namespace sketch_solver

@@ -1,7 +1,7 @@
 #include "engine/rules/symmetry/symmetry_rules.h"
 
-#include "engine/evaluation/node_graph.h"
-#include "engine/nodes/hub_node.h"
+#include "engine/graph/graph_contents.h"
+#include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/rules/symmetry/mirror_map.h"
 
 #include <algorithm>
@@ -21,7 +21,7 @@ label_key rigid_key(const g_node &first, const g_node &second, const g_node &axi
 }
 
 /// Of the four symmetries between the corners of a rectangle, any three imply the fourth.
-void prune_mirrored_symmetries(const node_graph &graph, const std::vector<hub_node *> &hubs) {
+void prune_mirrored_symmetries(const graph_contents &graph, const std::vector<hub_node *> &hubs) {
     const auto is_about_first_axis = [&](const hub_node *hub) {
         return hub->third_geometry()->same_set(*hubs.front()->third_geometry());
     };
@@ -80,7 +80,7 @@ void prune_repeated_centre_symmetry(hub_node &hub, label_set &said) {
 
 } // namespace
 
-void prune_repeated_symmetries(node_graph &graph) {
+void prune_repeated_symmetries(graph_contents &graph) {
     const std::vector<hub_node *> hubs = enabled_symmetries(graph);
     label_set said;
     // The first to say a thing keeps it. Points come before circles, since a pair of them is easier to place.

@@ -1,7 +1,7 @@
 #include "engine/curves/curve_handle.h"
 
-#include "engine/graph/angles.h"
-#include "engine/nodes/solve_ellipse.h"
+#include "engine/base/angles.h"
+#include "engine/nodes/shapes/solve_ellipse.h"
 #include "tests/support/engine_test.h"
 
 namespace sketch_solver {

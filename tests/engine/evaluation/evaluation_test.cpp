@@ -1,7 +1,7 @@
 #include "tests/support/measures.h"
 #include "tests/support/sketch.h"
 
-#include "engine/interface/callback_table.h"
+#include "engine/base/callback_table.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
 #include "engine/evaluation/partitioning.h"
 
-#include "engine/evaluation/evaluation_switches.h"
+#include "engine/base/evaluation_switches.h"
+#include "engine/evaluation/call_frame.h"
 #include "engine/evaluation/node_graph.h"
-#include "engine/interface/call_frame.h"
 #include "engine/interface/dimension_system_impl.h"
 #include "tests/support/sketch_objects.h"
 

@@ -1,5 +1,5 @@
+#include "engine/base/angles.h"
 #include "engine/curves/curve_handle.h"
-#include "engine/graph/angles.h"
 #include "engine/graph/drag_constraint_d_node.h"
 #include "engine/graph/r_node.h"
 #include "tests/engine/graph/graph_fixture.h"

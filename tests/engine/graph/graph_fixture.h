@@ -1,13 +1,13 @@
 #pragma once
 
-#include "engine/autodim/dimension_item.h"
+#include "engine/evaluation/call_frame.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/node_labels.h"
-#include "engine/interface/call_frame.h"
+#include "engine/graph/values/dimension_item.h"
 #include "engine/interface/dimension_system_impl.h"
-#include "engine/nodes/g_node.h"
-#include "engine/nodes/point_line_circle_shapes.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/shapes/point_line_circle_shapes.h"
 
 #include <gtest/gtest.h>
 

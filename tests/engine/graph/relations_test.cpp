@@ -3,8 +3,8 @@
 #include "engine/graph/symmetric_d_node.h"
 #include "engine/graph/symmetry_queries.h"
 #include "engine/graph/value_linked_d_nodes.h"
-#include "engine/nodes/hub_node.h"
-#include "engine/nodes/value_node.h"
+#include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/nodes/auxiliary/value_node.h"
 #include "tests/engine/graph/graph_fixture.h"
 
 namespace sketch_solver {

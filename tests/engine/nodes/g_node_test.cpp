@@ -1,5 +1,5 @@
 #include "engine/graph/r_node.h"
-#include "engine/nodes/split_copy_node.h"
+#include "engine/nodes/splitting/split_copy_node.h"
 #include "tests/engine/nodes/node_fixture.h"
 
 #include <limits>

@@ -1,4 +1,4 @@
-#include "engine/nodes/group_node.h"
+#include "engine/nodes/groups/group_node.h"
 #include "tests/engine/nodes/node_fixture.h"
 
 namespace sketch_solver {

@@ -1,4 +1,4 @@
-#include "engine/nodes/reference_record.h"
+#include "engine/nodes/g_node/reference_record.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 // A search that is too long to be repeated is put off, but the closed form behind it must not be lost.
 
-#include "engine/nodes/search_budget.h"
+#include "engine/nodes/planning/search_budget.h"
 
 #include "tests/support/sketch.h"
 

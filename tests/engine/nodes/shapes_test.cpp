@@ -1,8 +1,8 @@
-#include "engine/graph/angles.h"
-#include "engine/nodes/point_line_circle_shapes.h"
-#include "engine/nodes/solve_ellipse.h"
-#include "engine/nodes/solve_geometry_copy.h"
-#include "engine/nodes/solve_scalar.h"
+#include "engine/base/angles.h"
+#include "engine/nodes/shapes/point_line_circle_shapes.h"
+#include "engine/nodes/shapes/solve_ellipse.h"
+#include "engine/nodes/shapes/solve_geometry_copy.h"
+#include "engine/nodes/shapes/solve_scalar.h"
 #include "tests/support/engine_test.h"
 
 #include <limits>

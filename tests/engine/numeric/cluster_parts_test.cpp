@@ -1,9 +1,9 @@
-#include "engine/numeric/cluster_builder.h"
-#include "engine/numeric/cluster_stepper.h"
-#include "engine/numeric/inequality_entry.h"
-#include "engine/numeric/local_cluster.h"
-#include "engine/numeric/newton_driver.h"
-#include "engine/numeric/sparse_matrix.h"
+#include "engine/numeric/cluster/cluster_builder.h"
+#include "engine/numeric/cluster/local_cluster.h"
+#include "engine/numeric/iteration/cluster_stepper.h"
+#include "engine/numeric/iteration/inequality_entry.h"
+#include "engine/numeric/iteration/newton_driver.h"
+#include "engine/numeric/linear/sparse_matrix.h"
 #include "tests/engine/numeric/equation_fixture.h"
 
 namespace sketch_solver {

@@ -1,6 +1,6 @@
-#include "engine/evaluation/current.h"
-#include "engine/evaluation/evaluation_switches.h"
-#include "engine/graph/transform.h"
+#include "engine/base/current.h"
+#include "engine/base/evaluation_switches.h"
+#include "engine/base/transform.h"
 #include "tests/support/measures.h"
 #include "tests/support/sketch.h"
 

@@ -1,4 +1,4 @@
-#include "engine/numeric/dense_matrix.h"
+#include "engine/numeric/linear/dense_matrix.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
-#include "engine/graph/angles.h"
-#include "engine/numeric/general_equation.h"
+#include "engine/base/angles.h"
+#include "engine/numeric/equations/general_equation.h"
 #include "tests/engine/numeric/equation_fixture.h"
 
 #include <cmath>

@@ -1,6 +1,6 @@
-#include "engine/numeric/linear_solvers.h"
-#include "engine/numeric/rank_analysis.h"
-#include "engine/numeric/singular_value_decomposition.h"
+#include "engine/numeric/linear/linear_solvers.h"
+#include "engine/numeric/linear/rank_analysis.h"
+#include "engine/numeric/linear/singular_value_decomposition.h"
 #include "tests/support/engine_test.h"
 
 #include <algorithm>

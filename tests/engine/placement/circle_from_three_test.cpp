@@ -1,11 +1,11 @@
-#include "engine/placement/circle_from_three.h"
+#include "engine/placement/cases/circle_from_three.h"
 
-#include "engine/autodim/dimension_item.h"
-#include "engine/graph/angles.h"
-#include "engine/graph/dimension_value_access.h"
-#include "engine/nodes/point_line_circle_shapes.h"
-#include "engine/placement/help_points.h"
-#include "engine/placement/point_line_cases.h"
+#include "engine/base/angles.h"
+#include "engine/graph/values/dimension_item.h"
+#include "engine/graph/values/dimension_value_access.h"
+#include "engine/nodes/shapes/point_line_circle_shapes.h"
+#include "engine/placement/cases/point_line_cases.h"
+#include "engine/placement/sides/help_points.h"
 #include "tests/support/engine_test.h"
 
 #include <memory>

@@ -3,12 +3,12 @@
 
 #include "engine/graph/midpoint_d_node.h"
 #include "engine/graph/value_linked_d_nodes.h"
-#include "engine/nodes/hub_node.h"
-#include "engine/nodes/solve_geometry_copy.h"
-#include "engine/nodes/value_node.h"
-#include "engine/numeric/placement_by_connections.h"
-#include "engine/placement/connection_placement.h"
-#include "engine/placement/side_recording.h"
+#include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/nodes/auxiliary/value_node.h"
+#include "engine/nodes/shapes/solve_geometry_copy.h"
+#include "engine/numeric/cluster/placement_by_connections.h"
+#include "engine/placement/drivers/connection_placement.h"
+#include "engine/placement/drivers/side_recording.h"
 #include "tests/engine/placement/placement_fixture.h"
 
 namespace sketch_solver {

@@ -1,13 +1,13 @@
-#include "engine/placement/geometry_moves.h"
+#include "engine/placement/geometry/geometry_moves.h"
 
-#include "engine/interface/status_codes.h"
-#include "engine/nodes/point_line_circle_shapes.h"
-#include "engine/nodes/solve_ellipse.h"
-#include "engine/nodes/solve_geometry_copy.h"
-#include "engine/placement/geometry_changes.h"
-#include "engine/placement/geometry_tests.h"
-#include "engine/placement/side_codes.h"
-#include "engine/placement/solution_reports.h"
+#include "engine/base/status_codes.h"
+#include "engine/nodes/shapes/point_line_circle_shapes.h"
+#include "engine/nodes/shapes/solve_ellipse.h"
+#include "engine/nodes/shapes/solve_geometry_copy.h"
+#include "engine/placement/geometry/geometry_changes.h"
+#include "engine/placement/geometry/geometry_tests.h"
+#include "engine/placement/geometry/solution_reports.h"
+#include "engine/placement/sides/side_codes.h"
 #include "tests/support/engine_test.h"
 
 #include <string>

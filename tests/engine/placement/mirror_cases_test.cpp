@@ -1,9 +1,9 @@
 // Each test draws a symmetric figure, takes one part of it away, and lets a case bring that back.
 
-#include "engine/nodes/solve_geometry_copy.h"
-#include "engine/placement/mirror_moves.h"
-#include "engine/placement/mirror_spoke_cases.h"
-#include "engine/placement/symmetric_pair_cases.h"
+#include "engine/nodes/shapes/solve_geometry_copy.h"
+#include "engine/placement/cases/mirror_moves.h"
+#include "engine/placement/cases/mirror_spoke_cases.h"
+#include "engine/placement/cases/symmetric_pair_cases.h"
 #include "tests/engine/placement/placement_fixture.h"
 
 #include <functional>

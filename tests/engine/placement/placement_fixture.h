@@ -1,10 +1,10 @@
 #pragma once
 
-#include "engine/autodim/dimension_item.h"
-#include "engine/graph/angles.h"
+#include "engine/base/angles.h"
 #include "engine/graph/d_node.h"
-#include "engine/nodes/g_node.h"
-#include "engine/nodes/point_line_circle_shapes.h"
+#include "engine/graph/values/dimension_item.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "tests/support/engine_test.h"
 
 #include <random>

@@ -1,11 +1,11 @@
-#include "engine/placement/side_codes.h"
+#include "engine/placement/sides/side_codes.h"
 
-#include "engine/autodim/dimension_item.h"
 #include "engine/curves/curve_handle.h"
-#include "engine/graph/dimension_value_access.h"
-#include "engine/nodes/point_line_circle_shapes.h"
-#include "engine/placement/dimension_measures.h"
-#include "engine/placement/help_points.h"
+#include "engine/graph/values/dimension_item.h"
+#include "engine/graph/values/dimension_value_access.h"
+#include "engine/nodes/shapes/point_line_circle_shapes.h"
+#include "engine/placement/geometry/dimension_measures.h"
+#include "engine/placement/sides/help_points.h"
 #include "tests/support/engine_test.h"
 
 namespace sketch_solver {

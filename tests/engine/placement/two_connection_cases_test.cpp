@@ -1,10 +1,10 @@
 // Rigid bodies and degenerate configurations; single geometries are covered through their link ends.
 
-#include "engine/nodes/solve_geometry_copy.h"
-#include "engine/placement/distance_angle_cases.h"
-#include "engine/placement/move_to_transforms.h"
-#include "engine/placement/point_line_cases.h"
-#include "engine/placement/two_connection_cases.h"
+#include "engine/nodes/shapes/solve_geometry_copy.h"
+#include "engine/placement/cases/distance_angle_cases.h"
+#include "engine/placement/cases/point_line_cases.h"
+#include "engine/placement/cases/two_connection_cases.h"
+#include "engine/placement/geometry/move_to_transforms.h"
 #include "tests/engine/placement/placement_fixture.h"
 
 namespace sketch_solver {

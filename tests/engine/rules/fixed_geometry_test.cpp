@@ -1,9 +1,9 @@
 #include "engine/rules/fixed_geometry/fixed_geometry_rules.h"
 
+#include "engine/evaluation/call_frame.h"
 #include "engine/evaluation/node_graph.h"
-#include "engine/interface/call_frame.h"
 #include "engine/interface/dimension_system_impl.h"
-#include "engine/nodes/point_line_circle_shapes.h"
+#include "engine/nodes/shapes/point_line_circle_shapes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,0 +1,225 @@
+#include "engine/nodes/auxiliary/value_node.h"
+
+#include "engine/graph/graph_contents.h"
+#include "engine/graph/value_linked_d_nodes.h"
+#include "engine/nodes/planning/refiling.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
+
+#include <cmath>
+
+namespace sketch_solver {
+namespace {
+
+/// A geometry's classification depends on the other connections of its value only when they are so few that
+/// it, or a small cluster around it, could hold them all. Beyond that there is no need to ask it again.
+constexpr int most_connections_of_one_placement = 16;
+
+link_end *last_of(const link_list &list) { return static_cast<link_end *>(list.last()); }
+
+void refile_both_ends(const d_node &connection, node_list &candidates) {
+    refile_node(connection.first_end->node_or_set(), candidates);
+    refile_node(connection.second_end()->node_or_set(), candidates);
+}
+
+} // namespace
+
+value_node::value_node(node_list &list, int serial_number)
+    : g_node(nullptr, list, GRX_VALUE), value_links(this), serial(serial_number) {
+    set_solve_state(*this, UNRESOLVED);
+}
+
+void value_node::remove() {
+    while (const link_end *end = value_links.first())
+        end->connection()->remove();
+    g_node::remove();
+}
+
+void value_node::absorb(value_node *other) {
+    if (other == this)
+        return;
+    other->value_links.move_all_to(value_links);
+    for (d_node *equality : other->equalities) {
+        static_cast<equal_distance_d_node *>(equality)->set_value_node(this);
+        equalities.push_back(equality);
+    }
+    other->remove();
+}
+
+void value_node::disable_link(d_node *connection) { connection->value_node_link()->disable_link(); }
+
+void value_node::finish_setup() {
+    int fixed_pairs = 0;
+    for (const link_end *end : value_links.enabled()) {
+        const d_node &connection = *end->dimension();
+        fixed_pairs +=
+            fixedness_of({connection.first_end_node(), connection.second_end_node()}) <= FIXEDNESS_FIXED;
+    }
+    if (fixed_pairs < 2)
+        return;
+
+    const bool all_are_fixed = fixed_pairs == value_links.active();
+    for (const link_end *end : value_links.enabled()) {
+        d_node &connection = *end->dimension();
+        if (all_are_fixed) {
+            connection.flags |= D_OUT_OF_PLAY;
+            connection.set_state(BETWEEN_FIXED);
+        } else {
+            connection.set_state(NOT_RESOLVABLE);
+            set_solve_state(*connection.first_end_node(), NOT_RESOLVABLE);
+            set_solve_state(*connection.second_end_node(), NOT_RESOLVABLE);
+        }
+    }
+}
+
+// ---- Planning ----
+
+freedom_counts value_node::freedoms_of() const {
+    return {.held = 0, .free = value_links.active() > 0 ? 1 : 0};
+}
+
+local_readiness value_node::local_solve(g_node **out_node, bool) {
+    if (out_node)
+        *out_node = this;
+    if (value_links.active() > 0)
+        return READINESS_NOT_LOCAL;
+    local_code = LOCAL_DIRECT;
+    return READINESS_READY;
+}
+
+bool value_node::place_locally(node_list &resolved, node_list &, node_list &) {
+    mark_resolved_into(resolved);
+    return true;
+}
+
+void value_node::set_resolved(node_list &) { set_solve_state(*this, RESOLVED); }
+
+void value_node::resolve(node_list &candidates) {
+    if (status == RESOLVED)
+        return;
+    settled = false;
+
+    if (value_links.active() == 1) {
+        d_node &giver = *value_links.first()->dimension();
+        giver.set_state(RESOLVED);
+        disable_link(&giver);
+        giver.disable_ends();
+        mark_resolved_into(top_owner()->resolved_list);
+        refile_both_ends(giver, candidates);
+    } else if (value_links.active() <= most_connections_of_one_placement) {
+        for (const link_end *end : value_links.enabled())
+            refile_both_ends(*end->dimension(), candidates);
+    }
+}
+
+link_end *value_node::single_free_link() const {
+    link_end *last = last_of(value_links);
+    if (!last || settled || status == UNRESOLVED || value_links.active() > 0)
+        return nullptr;
+    // A connection that has placed a geometry is enabled at that end alone.
+    const d_node &connection = *last->dimension();
+    return connection.first_end->is_enabled() == connection.second_end()->is_enabled() ? last : nullptr;
+}
+
+// ---- Solving ----
+
+std::optional<double> value_node::solved_value() const {
+    return status_is_resolved(status) ? std::optional(value) : std::nullopt;
+}
+
+bool value_node::finish_solution(const finish_options &options) {
+    mark_under_defined();
+    if (options.refresh)
+        mark_scale_dependent();
+    const std::optional<double> measured = measure_value();
+    value = measured.value_or(value);
+    return measured.has_value();
+}
+
+void value_node::shift_freedom(std::span<const double> increments) { value += increments.front(); }
+
+bool value_node::all_links_in_cluster(const numeric_cluster &cluster) const {
+    for (const link_end *end : value_links.enabled())
+        if (!cluster.has_constraint(end->connection()))
+            return false;
+    return true;
+}
+
+d_node *value_node::link_between(const g_node *first, const g_node *second) const {
+    for (const link_end *end : value_links.all())
+        if (second && end->dimension()->other_end_node(first) == second)
+            return end->dimension();
+    return nullptr;
+}
+
+g_node *value_node::first_valued_end() const {
+    for (const link_end *end : value_links.all())
+        if (g_node *geometry = end->dimension()->first_end_node(); geometry->cluster_record)
+            return geometry;
+    return nullptr;
+}
+
+// ---- Shared distances ----
+
+std::optional<double> d4_value_node::measure_value() const {
+    // Once the node is planned, the connection that gives the value is the one that was disabled last.
+    const link_end *end =
+        status == UNRESOLVED || status == OVER_DEF ? value_links.first() : last_of(value_links);
+    // not handled yet: the sign of a distance within an offset family
+    return end ? end->dimension()->measure(false) : std::nullopt;
+}
+
+void d4_value_node::scale_value(double factor) {
+    for (const link_end *end : value_links.all()) {
+        dimension_value_access &access = *end->connection()->access;
+        access.set_value(access.value() * factor);
+    }
+    value *= factor;
+}
+
+void d4_value_node::publish_value() {
+    for (const link_end *end : value_links.all())
+        if (end->connection()->cluster_record())
+            end->connection()->access->set_value(value);
+}
+
+void d4_value_node::value_hook() {
+    double sum = 0.0;
+    int count = 0;
+    for (const link_end *end : value_links.all()) {
+        if (!end->connection()->cluster_record())
+            continue;
+        if (const std::optional<double> distance = end->dimension()->measure(false)) {
+            sum += *distance;
+            ++count;
+        }
+    }
+    value = count > 0 ? sum / count : 0.0;
+}
+
+bool d4_value_node::size_unchanged() {
+    const auto measure_in = [&](evaluation_mode mode) {
+        const evaluation_mode_scope scope(mode);
+        return measure_value();
+    };
+    const std::optional<double> final_value = measure_in(MODE_FIRST);
+    const std::optional<double> trial_value = measure_in(MODE_THIRD);
+    return final_value && trial_value && std::abs(*final_value - *trial_value) < linear_resolution();
+}
+
+bool links_cover_one_value_node(const ptr_stack<link_end> &links) {
+    // not handled yet: two variables that one equation relates
+    const value_node *shared = nullptr;
+    int count = 0;
+    for (const link_end *end : links) {
+        const d_node &connection = *end->dimension();
+        if (!connection.value_node_link())
+            continue;
+        if (shared && connection.value_node() != shared)
+            return false;
+        shared = connection.value_node();
+        ++count;
+    }
+    return shared && count == shared->value_links.active();
+}
+
+} // namespace sketch_solver

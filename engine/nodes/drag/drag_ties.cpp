@@ -1,0 +1,154 @@
+#include "engine/nodes/drag/drag_ties.h"
+
+#include "engine/graph/drag_constraint_d_node.h"
+#include "engine/graph/graph_contents.h"
+#include "engine/graph/r_node.h"
+#include "engine/graph/values/dimension_item.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/shapes/point_line_circle_shapes.h"
+
+namespace sketch_solver {
+namespace {
+
+d_node *enabled_link_of_type(const g_node *handle, dimension_type_code type) {
+    if (handle)
+        for (const link_end *end : handle->links.enabled())
+            if (end->connection()->type == type)
+                return end->dimension();
+    return nullptr;
+}
+
+template <class Follows, class IsGoal>
+bool reaches(g_node &start, Follows follows, IsGoal is_goal) {
+    visited_set<g_node> reached;
+    reached.insert(&start);
+    for (int next = 0; next < reached.size(); ++next) {
+        if (is_goal(*reached[next]))
+            return true;
+        for (const link_end *end : reached[next]->links.enabled())
+            if (follows(*end->dimension()))
+                reached.insert(end->far_node());
+    }
+    return false;
+}
+
+bool is_fixed_application_geometry(const g_node &geometry) {
+    return geometry.is_plainly_fixed() && !geometry.is_temporary();
+}
+
+} // namespace
+
+vector2 point_handle_place(const solve_geometry &dragged, drag_type type) {
+    const bool is_ahead = dragged.kind == GRX_LINE && type != GRX_DT_GENERAL;
+    return is_ahead ? dragged.position() + dragged.direction() : dragged.position();
+}
+
+drag_ties::drag_ties(g_node &dragged)
+    : geometry(dragged), record(dragged.make_drag_record()), graph(*dragged.top_owner()) {}
+
+g_node &drag_ties::make_handle(std::unique_ptr<solve_geometry> shape) {
+    g_node &handle = *new g_node(std::move(shape), graph.unknown_list);
+    handle.reset_solution();
+    handle.fix_state = FIX_FIXED;
+    handle.drag_level = geometry.drag_level;
+    handle.make_drag_record();
+    return handle;
+}
+
+g_node &drag_ties::make_line_handle() {
+    g_node &handle =
+        make_handle(std::make_unique<solve_line>(geometry.shape->position(), geometry.shape->direction()));
+    handle.drag->role = DRAG_TIE_JOINED;
+    return handle;
+}
+
+g_node &drag_ties::make_point_handle() {
+    const vector2 place = point_handle_place(*geometry.shape, record.type);
+    record.position_handle = &make_handle(std::make_unique<solve_point>(place));
+    return *record.position_handle;
+}
+
+d_node &drag_ties::tie(g_node &handle, dimension_type_code type) {
+    return *geometry.add_internal_d(handle, type, graph.internal_d_list, nullptr, false);
+}
+
+void drag_ties::tie_to_point_handle() {
+    g_node &handle = make_point_handle();
+    handle.rigid_label = graph.new_rigid_label();
+    if (geometry.is_line()) {
+        handle.centre_label = graph.new_class_label();
+        tie(handle, GRX_COINCIDENT);
+        return;
+    }
+    handle.centre_label = geometry.centre_label;
+    if (centre_fixed_by_links())
+        return;
+    if (geometry.is_circle_kind())
+        handle.drag->role = DRAG_TIE_JOINED;
+    tie(handle, GRX_CONCENTRIC);
+}
+
+void drag_ties::tie_to_line_handle() {
+    g_node &handle = make_line_handle();
+    record.position_handle = &handle;
+    tie(handle, GRX_COINCIDENT).add_parallel_for_lines(graph.internal_d_list, true);
+    handle.rigid_label = geometry.rigid_label;
+    handle.direction_label = geometry.direction_label;
+}
+
+void drag_ties::tie_to_direction_handle(bool with_labels) {
+    g_node &handle = make_line_handle();
+    record.direction_handle = &handle;
+    tie(handle, GRX_PARALLEL);
+    if (with_labels) {
+        handle.rigid_label = graph.new_rigid_label();
+        handle.direction_label = geometry.direction_label;
+    }
+}
+
+void drag_ties::make_drag_radius() {
+    const std::optional<double> present = geometry.dragged_radius(record.type);
+    if (!present)
+        return;
+    const dimension_type_code type = drag_radius_type(record.type);
+    record.radius =
+        new r_node(std::make_unique<dimension_item>(type), geometry, &graph.internal_r_list, type);
+    record.radius->begin_evaluation();
+    record.radius->set_recorded_value(*present);
+}
+
+void drag_ties::add_drag_constraint(g_node &pulled) {
+    g_node &handle = record.position_handle ? *record.position_handle : make_point_handle();
+    d_node *constraint = new drag_constraint_d_node(pulled, handle, &graph.internal_d_list);
+    constraint->begin_evaluation();
+    handle.rigid_label = graph.new_rigid_label();
+    handle.centre_label = graph.new_class_label();
+    handle.drag->role = pulled.make_drag_record().role = DRAG_TIE_JOINED;
+}
+
+d_node *drag_ties::handle_link_of_type(dimension_type_code type) const {
+    return enabled_link_of_type(record.position_handle, type);
+}
+
+d_node *drag_ties::direction_handle_link() const {
+    return enabled_link_of_type(record.direction_handle, GRX_PARALLEL);
+}
+
+bool drag_ties::centre_fixed_by_links() const {
+    return reaches(
+        geometry, [](const d_node &connection) { return connection.has_aspect(ASPECT_POSITION); },
+        [](const g_node &found) {
+            return is_fixed_application_geometry(found) && found.record_code() == DRAG_RECORD_NONE;
+        });
+}
+
+bool drag_ties::direction_fixed_by_links() const {
+    return reaches(
+        geometry,
+        [](const d_node &connection) {
+            return connection.is_angular_type() || connection.is_identity_link();
+        },
+        is_fixed_application_geometry);
+}
+
+} // namespace sketch_solver

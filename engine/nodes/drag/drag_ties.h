@@ -1,0 +1,55 @@
+#pragma once
+
+#include "engine/base/vector2.h"
+#include "engine/nodes/drag/drag_record.h"
+
+#include <memory>
+
+namespace sketch_solver {
+
+class d_node;
+class graph_contents;
+class solve_geometry;
+
+/// The position of the geometry. For a line that is shifted or pivots, one unit along it from there.
+vector2 point_handle_place(const solve_geometry &dragged, drag_type type);
+
+/// Makes and finds the handles of one dragged geometry, and the connections that tie it to them. The
+/// partition owns all that is made here and erases it with its plan.
+class drag_ties {
+public:
+    explicit drag_ties(g_node &dragged);
+
+    g_node &geometry;
+    drag_record &record;
+    graph_contents &graph;
+
+    /// Makes the position handle a point.
+    g_node &make_point_handle();
+    void tie_to_point_handle();
+    /// For a line: a position handle that is a line itself, and holds place and direction.
+    void tie_to_line_handle();
+    /// `with_labels` once the rules have labelled the geometry.
+    void tie_to_direction_handle(bool with_labels);
+    /// Gives the radius that the drag changes a dimension, whose value every step sets.
+    void make_drag_radius();
+
+    /// Lets `pulled`, a point, come as near to the position handle as it can.
+    void add_drag_constraint(g_node &pulled);
+
+    /// A connection of the position handle that nothing has been placed from yet; null when there is none.
+    d_node *handle_link_of_type(dimension_type_code type) const;
+    /// The same for the PARALLEL of the direction handle.
+    d_node *direction_handle_link() const;
+
+    /// Whether connections tie the centre, or the direction, to fixed geometry of the application.
+    bool centre_fixed_by_links() const;
+    bool direction_fixed_by_links() const;
+
+private:
+    g_node &make_handle(std::unique_ptr<solve_geometry> shape);
+    g_node &make_line_handle();
+    d_node &tie(g_node &handle, dimension_type_code type);
+};
+
+} // namespace sketch_solver

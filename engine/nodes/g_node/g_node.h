@@ -1,0 +1,881 @@
+#pragma once
+
+#include "engine/base/evaluation_state.h"
+#include "engine/base/operation_codes.h"
+#include "engine/base/placement_level.h"
+#include "engine/base/pooled.h"
+#include "engine/base/ptr_stack.h"
+#include "engine/base/status_codes.h"
+#include "engine/base/type_codes.h"
+#include "engine/base/undo_memory.h"
+#include "engine/graph/link_end.h"
+#include "engine/graph/node.h"
+#include "engine/graph/visit_mark.h"
+#include "engine/nodes/drag/drag_record.h"
+#include "engine/nodes/g_node/fix_state.h"
+#include "engine/nodes/g_node/reference_record.h"
+#include "engine/nodes/planning/local_codes.h"
+#include "engine/nodes/shapes/solve_geometry.h"
+#include "engine/placement/geometry/application_place.h"
+
+#include <array>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace sketch_solver {
+
+struct bounding_box;
+class circular_pattern_node;
+class component_collector;
+class connector;
+class cyclic_counter;
+class d3_hub_node;
+class d4_value_node;
+class d_node;
+class dp_value_node;
+class hub_node;
+class linear_pattern_node;
+class node_functor;
+class graph_contents;
+class numeric_cluster;
+class pattern_node;
+class r_node;
+class rigid_proxy_node;
+class shape_follower;
+class spline_g_node;
+class symmetric_hub_node;
+class v_node;
+class value_node;
+struct member_record;
+enum connection_aspect : int;
+enum group_variant : int;
+
+/// Bits of `g_node::state_flags`.
+enum g_node_flag : int {
+    G_SCALE_DEPENDENT = 1, ///< the last solve moved it, so a drag must solve it again
+    G_DIAGNOSE = 4,        ///< the trial solve placed it, so a failure can be explained
+    G_INCREMENTAL = 8,
+    G_SEARCH_POSTPONED = 16, ///< its classification was cut short, see `search_budget`
+};
+
+/// What kind of group placed a node.
+enum group_kind : int {
+    GROUP_NONE = 0,
+    GROUP_PLAIN = 1,
+    GROUP_SPLIT = 2,
+    GROUP_SOLVED_CLUSTER = 3,
+    GROUP_PARTIAL_CLUSTER = 4,
+    GROUP_PLACEMENT = 5,
+    GROUP_BUNDLE = 6,
+    GROUP_CHAIN = 7,
+};
+
+/// `g_node::orientation` of a node that a group moves, and that must not be placed from its own links.
+inline constexpr int PLACED_BY_GROUP = -1;
+/// `g_node::underdefined_word` of a node that has not been classified.
+inline constexpr int NOT_CLASSIFIED = -1;
+/// `g_node::drag_level` of a node that no drag has reached.
+inline constexpr int NO_DRAG_LEVEL = -1;
+
+/// How `g_node::finish_solution` is to work.
+struct finish_options {
+    bool report = false;    ///< the final stage: groups pass a failure of their members on
+    bool follow = false;    ///< free directions follow the motion of the neighbours
+    bool refresh = false;   ///< mark what moved as scale dependent
+    bool test_only = false; ///< only answer whether the node can be placed
+};
+
+/// How `g_node::walk_not_changed` is to work.
+struct not_changed_options {
+    bool clear_underdefined_word = false;
+    g_node *second_start = nullptr;
+    bool cross_disabled = false; ///< also cross connections with both ends disabled
+    /// When given, nodes join this set instead of moving back; `walk_clear_mask` moves them later.
+    visited_set<g_node> *mask = nullptr;
+};
+
+/// What `g_node::freedoms_of` answers.
+struct freedom_counts {
+    int held = 0; ///< the freedoms of a rigid motion that fixing or freezing takes
+    int free = 0;
+};
+
+/// A line with the COINCIDENT connections that tie two nodes to it.
+struct common_line {
+    g_node *line = nullptr;
+    d_node *first_connection = nullptr;
+    d_node *second_connection = nullptr;
+};
+
+struct touching_line {
+    g_node *line = nullptr;
+    d_node *connection = nullptr;
+};
+
+/// The vertex of the constraint graph: a geometry of the sketch, or an auxiliary vertex that the engine adds
+/// (a value, the hub of a three-geometry dimension, a proxy, a group).
+///
+/// A node is owned by the list that it is on and owns its shape, whose kind is the node's kind. Connections
+/// reach it through the link ends on `links` and `radius_links`. Nodes of the kinds GRX_VALUE, GRX_HUB and
+/// GRX_AUXILIARY are *placeholders*: they have no position, and most operations pass them over.
+///
+/// An *identity group* is a set of nodes joined by identity links (coincidences of like geometries). No walk
+/// recurses, and unless its contract says otherwise each leaves no mark behind.
+class g_node : public node, public pooled<g_node> {
+public:
+    /// A node for application geometry, or with null for a placeholder; the shape is made for `kind` and has
+    /// not been read yet (`push_shape_to_copies`). Like the next, it goes to the front of `owner`.
+    g_node(void *application_geometry, node_list &owner, geometry_type_code kind);
+    /// A node over a given shape: one made from values, or a `solve_geometry_copy`.
+    g_node(std::unique_ptr<solve_geometry> shape, node_list &owner);
+    ~g_node() override;
+
+    // ==== Data ====
+
+    std::unique_ptr<solve_geometry> shape; ///< never null
+    link_list links;                       ///< ends of the dimensions on this node
+    link_list radius_links;                ///< ends of its radius nodes
+
+    node_status status = UNKNOWN;
+    fix_state_code fix_state = FIX_FREE;
+    int freedoms = 0;
+    unsigned state_flags = 0; ///< `g_node_flag` bits
+
+    // Equal labels mean a known relation; 0 is no label.
+    int rigid_label = 0;     ///< same geometry
+    int direction_label = 0; ///< parallel; perpendicular geometries carry the negation
+    int centre_label = 0;    ///< same position
+    int radius_label = 0;    ///< same (major) radius
+    int extra_label = 0;     ///< same minor radius; of a line, its distance class
+
+    // The plan of the solve.
+    local_solve_code local_code = LOCAL_NONE;
+    group_variant placement_variant{};
+    int orientation = 0;     ///< which solution the drawing shows, or PLACED_BY_GROUP
+    int placement_stamp = 0; ///< order of placement, from the graph's counter
+    /// The level reached under the first and under the third transform.
+    std::array<placement_level, 2> mode_words{LEVEL_EXACT, LEVEL_EXACT};
+    double measure = 0.0;                    ///< rank among the nodes that wait to be placed
+    g_node *group = nullptr;                 ///< the group or placement node that places this one
+    member_record *cluster_record = nullptr; ///< set while a numeric cluster has equations for it
+
+    // Dragging and incremental evaluation.
+    std::unique_ptr<drag_record> drag; ///< null unless the node takes part in a drag or move
+    double drag_distance = 0.0;        ///< separation from the origin of the drag
+    int drag_level = NO_DRAG_LEVEL;    ///< the smallest number of steps from a dragged node
+    changed_mode change_mode = UNCHANGED;
+    std::unique_ptr<undo_memory<application_place>> earlier_places; ///< null until a solution moves it
+
+    // What the application is told. "Saved" is the result before the last, "reported" the one it knows.
+    g_status_code public_status = G_UNKNOWN;
+    g_status_code saved_public_status = G_UNKNOWN;
+    g_status_code reported_public_status = G_UNKNOWN;
+    int underdefined_word = NOT_CLASSIFIED; ///< `underdefined_bits` of what is left free
+    int saved_underdefined_word = NOT_CLASSIFIED;
+    int reported_underdefined_word = NOT_CLASSIFIED;
+    node_status saved_status = UNKNOWN;
+    node_status reported_status = UNKNOWN;
+
+    // Other nodes; the vectors do not own them.
+    reference_record references;
+    std::vector<g_node *> owned_nodes;  ///< its images in split parts, and dependent curves; newest first
+    std::vector<g_node *> split_copies; ///< its copies in other partitions, oldest first
+    std::unique_ptr<shape_follower> shape_hook;
+
+    // ==== Kind ====
+
+    geometry_type_code kind() const { return shape->kind; }
+    geometry_type_code folded_kind() const { return shape->folded_kind(); }
+    template <class... Kinds>
+    bool is_kind(Kinds... kinds) const {
+        return ((kind() == kinds) || ...);
+    }
+    void *application_geometry() const { return shape->application_geometry; }
+
+    /// A placeholder.
+    bool is_auxiliary_node() const { return is_kind(GRX_VALUE, GRX_HUB, GRX_AUXILIARY); }
+    bool is_point() const { return kind() == GRX_POINT; }
+    bool is_line() const { return kind() == GRX_LINE; }
+    bool is_circle_kind() const { return is_kind(GRX_CIRCLE, GRX_CIRCLE_IN_SET); }
+    bool is_basic_kind() const { return is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE); }
+    bool is_parametric_or_spline() const { return is_kind(GRX_PARAMETRIC, GRX_SPLINE); }
+    bool is_set_node() const { return is_kind(GRX_SET, GRX_SCALABLE_SET); }
+    bool is_pattern_node() const { return is_kind(GRX_LINEAR_PATTERN, GRX_CIRCULAR_PATTERN); }
+    /// An ellipse, parametric curve, spline or offset curve.
+    bool is_ellipse_like() const { return folded_kind() == GRX_ELLIPSE; }
+    /// A point or a single curve of any kind.
+    bool is_simple_kind() const { return is_point() || is_line() || is_circle_kind() || is_ellipse_like(); }
+    /// A point, line, circle or value.
+    bool is_simple_or_value_kind() const {
+        return is_circle_kind() || is_kind(GRX_POINT, GRX_LINE, GRX_VALUE);
+    }
+    bool has_position_kind() const {
+        return is_circle_kind() || is_kind(GRX_POINT, GRX_ELLIPSE, GRX_CIRCULAR_PATTERN);
+    }
+    /// A line, ellipse, curve or linear pattern; with `independent_only`, no curve in a dependence.
+    bool has_direction_kind(bool independent_only = false) const;
+    /// The same kinds, and sets.
+    virtual bool has_direction() const;
+    bool same_kind(const g_node &other) const { return kind() == other.kind(); }
+    /// How many radii, scales or steps it has.
+    int size_value_count() const;
+    /// Free, resolvable, in no set, and of a kind that needs no curve evaluation of the application.
+    bool is_free_simple_node() const;
+    /// The same for points, lines, values, patterns and groups only.
+    bool is_free_point_line_node() const;
+    /// A parametric curve or spline that depends on other geometry.
+    bool curve_has_dependence() const;
+
+    // ==== Class ====
+
+    bool is_g_node() const final { return true; }
+    /// Made by the engine for one evaluation: never reported, and erased by `reset`.
+    virtual bool is_temporary() const { return shape->is_detached(); }
+    virtual bool is_owner_group() const { return false; }
+    virtual bool is_midpoint_hub() const { return false; }
+    virtual bool is_symmetry_proxy() const { return false; }
+    virtual bool is_offset() const { return false; }
+    virtual bool is_spline() const { return false; }
+    virtual hub_node *as_hub() { return nullptr; }
+    virtual symmetric_hub_node *as_symmetric_hub() { return nullptr; }
+    virtual d3_hub_node *as_d3_hub() { return nullptr; }
+    virtual value_node *as_value_node() { return nullptr; }
+    virtual d4_value_node *as_d4_value_node() { return nullptr; }
+    virtual dp_value_node *as_dp_value_node() { return nullptr; }
+    virtual rigid_proxy_node *as_rigid_proxy() { return nullptr; }
+    virtual v_node *as_v_node() { return nullptr; }
+    virtual pattern_node *as_pattern() { return nullptr; }
+    virtual linear_pattern_node *as_linear_pattern() { return nullptr; }
+    virtual circular_pattern_node *as_circular_pattern() { return nullptr; }
+    virtual spline_g_node *as_spline() { return nullptr; }
+    bool is_variable() const { return const_cast<g_node *>(this)->as_v_node() != nullptr; }
+    bool is_any_value_node() const { return const_cast<g_node *>(this)->as_value_node() != nullptr; }
+    bool is_d4_value_node() const { return const_cast<g_node *>(this)->as_d4_value_node() != nullptr; }
+    bool is_dp_value_node() const { return const_cast<g_node *>(this)->as_dp_value_node() != nullptr; }
+
+    // ==== Nodes that stand for others ====
+
+    /// For a split copy the node that it was split from; else this node.
+    virtual g_node *representative() { return this; }
+    /// For a proxy or an image the node that it stands for; else this node.
+    virtual g_node *source_node() { return this; }
+    /// For an image the node that it copies; else null.
+    virtual g_node *companion_node() { return nullptr; }
+    /// For a symmetry or radius proxy its subject; else null.
+    virtual g_node *proxy_target() { return nullptr; }
+    /// For images and spline points the node at the bottom of the chain; else this node.
+    virtual g_node *image_base() { return this; }
+    /// Makes an image the image of `source`.
+    virtual void set_image_word(g_node & /*source*/) {}
+    /// Merges an image into `target`.
+    virtual void image_hook(g_node & /*target*/) {}
+    /// The busy flag of an image: walks pass between a busy image and its source.
+    virtual bool image_query() const { return false; }
+    virtual void mark_busy() {}
+    virtual void clear_busy() {}
+
+    void add_owned_node(g_node &owned);
+    void remove_owned_node(g_node &owned);
+    void clear_owned_nodes() { owned_nodes.clear(); }
+    /// Null beyond the last one.
+    g_node *owned_node(int index) const;
+    /// This node or the first owned node that lies in `set`; null when none does.
+    g_node *owned_node_in_set(const g_node &set);
+
+    /// `copy` must not be listed yet.
+    void add_split_copy(g_node &copy);
+    /// A split copy takes itself off the list when it is erased.
+    void remove_split_copy(g_node &copy);
+    bool has_split_copy(const g_node &copy) const;
+    /// Null beyond the last one.
+    g_node *split_copy(int index) const;
+    int split_copy_count() const { return static_cast<int>(split_copies.size()); }
+    /// This node or its first split copy that lies in `graph`; null when none does.
+    g_node *version_in(const graph_contents *graph);
+
+    // ==== Life cycle and order ====
+
+    /// Removes every connection on the node, tells the application unless the node is the engine's own, and
+    /// deletes the node.
+    void remove() override;
+    void erase() { remove(); }
+    /// Drops what an evaluation has hung on the node. A temporary node is erased.
+    virtual void reset();
+    virtual void notify_erased();
+
+    /// The serial number of the shape; 0 for a placeholder.
+    int sort_key() const override;
+    /// 1 when this node sorts first, -1 when `other` does, 0 when undecided.
+    int compare_to(const node &other) const override;
+    /// Enables all link ends and sorts them.
+    void before_sort() override;
+    /// The total order of the shapes, as `compare_to` answers.
+    virtual int compare_shapes(const g_node &other) const;
+
+    /// Moves the node to the front of `list`, unless it is a member of a set.
+    void move_to_graph_list(node_list &list);
+
+    // ==== Shape: all of these pass over a placeholder ====
+
+    /// Reads the shape from the application and hands it to the split copies; a copy asks its representative.
+    void push_shape_to_copies();
+    /// Applies `motion` on top of the present place; its scale is absorbed.
+    virtual void transform_by_current(const transform &motion, bool record = false);
+    /// The same without absorbing the scale.
+    void transform_by_current_unabsorbed(const transform &motion, bool record = false);
+    /// Makes the current transform `target`; its scale is absorbed.
+    void store_current_transform(const transform &target, bool record = false);
+    /// The same without absorbing the scale.
+    void store_current_transform_unabsorbed(const transform &target, bool record = false);
+    /// Overwrites the selected transform.
+    void set_transform_for_mode(const transform &selected);
+    /// The identity for a placeholder.
+    transform current_transform() const;
+    /// False for a placeholder.
+    virtual bool current_is_identity() const;
+    virtual void reset_transforms();
+    virtual void reset_current_transform(bool to_raw_values);
+    /// Commits the transforms for `stage` and resets the level.
+    virtual void reset_saved_transforms_and_level(solve_stage stage);
+    virtual void store_inverse_transform();
+    virtual void invert_current_transform();
+    virtual void exchange_transforms();
+    /// Whether every stage starts from the drawn place.
+    virtual void set_shape_flag(bool starts_fresh);
+    virtual void add_to_bounding_box(bounding_box &box) const;
+    /// A shape of the engine's own takes its current values as raw ones.
+    virtual void refresh_shape();
+    /// Displaces a free node a little, by the counter's present step, and advances the counter.
+    virtual bool nudge(cyclic_counter &counter, double scale);
+    /// Hands the solved place of an application geometry to the application.
+    virtual void refresh_identity_group(hand_over occasion);
+    /// After a curve has changed: tells the application and reads it and what it depends on again.
+    virtual void refresh_after_solve();
+    void disable_evaluation_cache() { shape->disable_evaluation_cache(); }
+    void enable_evaluation_cache() { shape->enable_evaluation_cache(); }
+
+    // ==== Fix state ====
+
+    bool is_plainly_fixed() const { return fix_state == FIX_FIXED && !is_auxiliary_node(); }
+    bool is_plainly_frozen() const { return fix_state == FIX_FROZEN && !is_auxiliary_node(); }
+    bool is_plainly_fixed_or_frozen() const { return fix_state != FIX_FREE && !is_auxiliary_node(); }
+    /// Plainly fixed; a set also when a member is.
+    virtual bool is_fixed() const { return is_plainly_fixed(); }
+    /// The fix state with the containing set taken into account.
+    fix_state_code effective_fix_state() const;
+    /// The solver may not move it.
+    virtual bool is_held() const { return effective_fix_state() != FIX_FREE || is_fixed(); }
+    /// False only when all are held and one of them is not plainly fixed.
+    bool pair_not_both_held(const g_node &other) const;
+    bool triple_not_all_held(const g_node &second, const g_node &third) const;
+    /// Fix a node that is not fixed (frozen), free one that is, and tell the application at once.
+    void toggle_fixed();
+    void toggle_frozen();
+    /// The first plainly fixed node of the identity group, this one included; null when none.
+    g_node *fixed_member_of_group(const link_end *skip = nullptr);
+    bool group_has_fixed_member(const link_end *skip = nullptr) {
+        return fixed_member_of_group(skip) != nullptr;
+    }
+
+    // ==== Freedoms: only enabled links count ====
+
+    /// Sets `freedoms` from the kind and answers it.
+    int init_freedom_count();
+    virtual freedom_counts freedoms_of() const;
+    /// What the radius nodes take.
+    virtual int radius_freedoms() const;
+    /// The same, and one more when there is an EQUAL_RADIUS.
+    int radius_freedoms_taken() const;
+    int freedoms_taken_by_links() const;
+    int freedoms_left() const { return freedoms - radius_links.active(); }
+    int free_after_radius() const { return freedoms < 0 ? 0 : freedoms - radius_freedoms(); }
+    /// A circle whose radius nothing determines.
+    bool is_free_circle() const;
+    /// A point, or a circle whose radius is given by a radius node or by being fixed or frozen.
+    bool is_point_like() const;
+    bool is_near_circular_ellipse() const;
+    bool all_links_take_no_freedoms() const;
+    bool has_no_radius_links() const;
+    bool is_unconstrained() const { return all_links_take_no_freedoms() && has_no_radius_links(); }
+
+    // ==== Internal status ====
+
+    virtual void set_status(node_status new_status);
+    /// Takes `ceiling` when the status is above it, and answers whether it did.
+    bool lower_status(node_status ceiling);
+    /// Lowers the node and its radius nodes to NOT_CHANGED; with `move_back` a node that is not held returns
+    /// to its raw place.
+    virtual void mark_not_changed(bool move_back);
+    /// RESOLVED, and to be moved by a group. Rigid bodies that depend on a curve move to `list`.
+    virtual void set_resolved(node_list &list);
+    /// RESOLVED and nothing else.
+    void set_resolved_simple();
+    /// The first radius node, if there is one, becomes RESOLVED.
+    void resolve_radius_node();
+    /// Plainly fixed, or neither failed nor unknown.
+    bool is_settled() const;
+    /// The running stage has passed it, successfully or not.
+    bool status_is_final() const;
+    /// It stands where it will stay: finished, not changed, or plainly fixed.
+    bool status_is_done() const;
+    /// WELL_DEF when trial and final solve agree on it, else UNDER_DEF. `loosely`: within the resolutions
+    /// only.
+    virtual void classify_definition(bool loosely);
+    /// Promotes an UNDER_DEF node that its well-defined neighbours determine, and so on from there; demotes a
+    /// line that only an angle of 0 or 180 degrees holds.
+    void refine_definedness();
+    /// The same for every node of `list` that is not temporary, in time linear in their links.
+    static void refine_definedness_of(node_list &list);
+
+    /// The level under the selected transform.
+    placement_level mode_word() const { return mode_words[mode_word_index()]; }
+    void set_mode_word(placement_level level) { mode_words[mode_word_index()] = level; }
+    void lower_mode_word(placement_level level) { set_mode_word(std::min(level, mode_word())); }
+    /// Spreads a move priority through `number` (0: none yet; smaller wins), growing with the distance.
+    /// Identity links cost nothing unless their near node carries `mark`.
+    void propagate_level(int level, const visit_mark *mark = nullptr);
+    void mark_scale_dependent();
+    bool is_scale_dependent() const { return (state_flags & G_SCALE_DEPENDENT) != 0; }
+
+    // ==== Public status ====
+
+    /// The public status that the fix state and the internal status stand for.
+    g_status_code g_status() const;
+    /// Keeps the more severe of `new_status` and what is recorded.
+    virtual void record_status(g_status_code new_status);
+    /// Tells the application what differs from the saved or the reported copies; updates neither.
+    virtual void report_status(bool against_saved);
+    /// Forgets the result and its copies, and notes why.
+    void reset_public_status(changed_mode change);
+    bool has_no_public_status() const;
+    /// UNCHANGED; with `keep_until_evaluate`, a node changed until the next full evaluation stays so.
+    void reset_change_mode(bool keep_until_evaluate);
+    virtual void save_state();
+    virtual void swap_saved_state();
+    virtual void swap_reported_state();
+
+    // ==== Steps of an evaluation ====
+
+    /// Forgets plan and result before a fresh evaluation.
+    virtual void reset_solution();
+    /// Counts the node in the current solving context.
+    virtual void count_held();
+    virtual void reset_report_state();
+    /// Starts a stage.
+    virtual void reset_for_evaluation(solve_stage stage);
+    /// Moves a RESOLVED node to where its connections hold. False: it could not be placed.
+    virtual bool finish_solution(const finish_options &options);
+    /// RESOLVED becomes UNDER_DEF: finished, until `classify_definition` knows better.
+    virtual void mark_under_defined();
+    virtual void notify_connections();
+    /// Gives the shape the values of its radius nodes.
+    virtual placement_level apply_radius_values();
+    /// Places the node from its enabled links, in list order.
+    virtual placement_level place_from_connections(bool follow);
+    /// These two run a hook of the enabled connections; they change no link end of this node.
+    virtual void disable_links();
+    virtual void enable_links();
+    virtual void disable_own_links() {}
+    virtual void enable_own_links() {}
+    /// The first distance or displacement that computes its value; null when none.
+    d_node *find_computed_distance() const;
+    /// Has a dependent curve regenerated from the present place of what it depends on.
+    void propagate_dependence_change();
+
+    // ==== Failure ====
+
+    /// After a failed `finish_solution`: finds out why, marks the dimensions that take part, and leaves the
+    /// whole network NOT_CHANGED at its raw place.
+    void spread_failure();
+    /// Lowers the node and its radius nodes to `failure` and answers it. For UNKNOWN the kind of
+    /// inconsistency is diagnosed, or with `blame_dimensions` taken to be NOT_CONSISTENT_DIMENSIONS.
+    virtual node_status mark_not_consistent(bool blame_dimensions, node_status failure);
+    virtual void walk_not_changed(const not_changed_options &options);
+    /// Takes `mask` off the network and moves the nodes that had it back.
+    virtual void walk_clear_mask(const visit_mark &mask);
+    virtual void spread_status_to_links(node_status failure);
+    /// Spreads `failure` from the nodes at `ends` to what they were placed from, but no further back than
+    /// where the branches of two or three ends meet.
+    void spread_link_status(const ptr_stack<link_end> &ends, node_status failure);
+    /// Marks this node, and `other` when given, not consistent and spreads the status from them.
+    void status_pair_walk(g_node *other, node_status failure);
+    /// Collects the nearest finished nodes that this one is placed from, and the link ends passed on the way.
+    /// False when the frontier is incomplete.
+    virtual bool collect_fixed_frontier_marked(ptr_stack<g_node> &frontier,
+                                               ptr_stack<link_end> *path = nullptr);
+    /// One branch of that walk. With `is_start` it goes on even when this node is finished.
+    bool collect_fixed_frontier(ptr_stack<g_node> &frontier, visited_set<g_node> &entered, bool is_start,
+                                ptr_stack<link_end> *path);
+    /// Whether trial and final solve gave it the same size.
+    virtual bool size_unchanged();
+    virtual rigid_frame rigid_record(transform_slot slot);
+
+    // ==== Groups and numeric clusters ====
+
+    virtual group_kind group_query() const { return group ? group->group_query() : GROUP_NONE; }
+    /// Whether a placement or cluster node places its members from `connection`.
+    virtual bool owns_link(const connector & /*connection*/) const { return false; }
+    /// The placing links of a placement node, by whose ends a walk that has entered it reaches its members.
+    virtual std::span<link_end *const> member_links() const { return {}; }
+    /// From how many links a placement or bundle node places its members.
+    virtual int placing_link_count() const { return static_cast<int>(member_links().size()); }
+    virtual void discard_solution() {}
+    /// Changes the freedoms by one step of the numeric solver. Needs `cluster_record`.
+    virtual void shift_freedom(std::span<const double> increments);
+    /// A node that stands for a value measures it again.
+    virtual void value_hook() {}
+    /// A node that stands for a value takes its current value as the raw one.
+    virtual void refresh_value() {}
+    /// A variable decides again whether it is a length.
+    virtual void value_refresh() {}
+
+    // ==== Local solving ====
+
+    /// Which local solution the node admits. `out_node` receives the node that stands for it, `links_out`
+    /// the link ends that it uses.
+    virtual local_solve_code classify_local_solve(g_node **out_node, ptr_stack<link_end> *links_out,
+                                                  bool allow_centre_split);
+    /// Classifies the node, keeps the code in `local_code`, and answers how soon it should be placed.
+    virtual local_readiness local_solve(g_node **out_node, bool allow_centre_split);
+    /// Takes the node out of the graph as `local_code` says, and answers whether it could.
+    virtual bool place_locally(node_list &resolved, node_list &candidates, node_list &internal_connections);
+    virtual void offer_neighbours(node_list &candidates);
+    virtual void settle_local_links(node_status state);
+    /// Answers the orientation of the drawing, or NOT_RECORDABLE.
+    virtual int record_local_sides(bool *keeps_help);
+    /// Whether the node is ready to be placed as it stands, without splitting off its centre.
+    bool try_local_solve();
+    /// Whether this is a free circle whose radius the placement of its group of `variant` may choose.
+    bool free_circle_group_test(group_variant variant);
+    /// Sets `measure` to how firmly the local solution in `local_code` would hold the node.
+    void refresh_measure();
+    /// Makes the node RESOLVED and the next one of the plan, at the front of `resolved`.
+    void mark_resolved_into(node_list &resolved);
+    /// Exchanges the orientations 1 and 2.
+    virtual void flip_orientation();
+
+    // ==== Dragging ====
+    // A dragged node is first held as strictly as its drag type asks: fixed, or tied to fixed handles. Where
+    // the plan cannot be completed like that, the hold is relaxed step by step. Each call of the drag then
+    // moves the node or its handles.
+
+    drag_record &make_drag_record();
+    void set_drag_code(::sketch_solver::drag_type type) { make_drag_record().type = type; }
+    ::sketch_solver::drag_type drag_type() const { return drag ? drag->type : GRX_DT_NONE; }
+    drag_record_code record_code() const { return drag ? drag->code : DRAG_RECORD_NONE; }
+    drag_tie_role record_flag() const { return drag ? drag->role : DRAG_TIE_NONE; }
+    /// The position handle and the direction handle; null when there is none.
+    g_node *record_node() const { return drag ? drag->position_handle : nullptr; }
+    g_node *record_partner() const { return drag ? drag->direction_handle : nullptr; }
+
+    /// The radius that a drag of this type changes; none when the node has no such radius.
+    std::optional<double> dragged_radius(::sketch_solver::drag_type type) const;
+    /// Does nothing for a value that no radius can have.
+    void set_dragged_radius(::sketch_solver::drag_type type, double value);
+
+    /// Before the rules: takes `code`, and keeps the direction of what may only be translated.
+    void prepare_direction_handle(drag_record_code code);
+    /// After the rules: holds the node as the type in its record asks.
+    void prepare_drag();
+    /// Loosens the hold by one step, and puts what has to be planned again on `waiting`. The first geometry
+    /// of a drag stays drawn to its target.
+    drag_relaxation relax_drag(bool is_first, node_list &waiting);
+    /// Frees a node that is still fixed for a drag whose planning was aborted.
+    void end_drag();
+    /// Spreads `drag_level` from here, one higher with each connection, wherever it gets lower by that.
+    virtual void spread_drag_level(int level, g_node &origin);
+
+    /// Begins a stage: the node has not had its motion yet.
+    void clear_radius_chain_codes();
+    /// `is_listed` is false for the images of a dragged node.
+    virtual void apply_drag(::sketch_solver::drag_type type, const transform &motion,
+                            std::optional<double> radius, bool is_listed);
+    /// The node, an image of it or the holder of its dragged radius could not be solved.
+    bool radius_chain_unsolved();
+
+    // ==== Partitioning ====
+
+    virtual void collect_component(component_collector &collector);
+
+    // ==== Labels: what they say about two nodes. An unlabelled node is like no other, nor like itself ====
+
+    /// Identical geometry.
+    bool same_set(const g_node &other) const { return rigid_label > 0 && rigid_label == other.rigid_label; }
+    bool same_direction_label(const g_node &other) const {
+        return direction_label != 0 && direction_label == other.direction_label;
+    }
+    /// Perpendicular.
+    bool opposite_direction_label(const g_node &other) const {
+        return direction_label != 0 && direction_label == -other.direction_label;
+    }
+    bool same_position_label(const g_node &other) const {
+        return centre_label != 0 && centre_label == other.centre_label;
+    }
+    bool same_radius_label(const g_node &other) const {
+        return radius_label != 0 && radius_label == other.radius_label;
+    }
+    bool same_extra_label(const g_node &other) const {
+        return extra_label != 0 && extra_label == other.extra_label;
+    }
+
+    /// At the same place, where a circle counts as its centre.
+    bool same_geometry(const g_node &other) const;
+    /// Concentric points and circles, or parallel lines.
+    bool same_class_for_kind(const g_node &other) const;
+    /// They share the label of ASPECT_POSITION, ASPECT_IDENTITY or ASPECT_DIRECTION; false for other aspects.
+    bool label_match(const g_node &other, connection_aspect aspect) const;
+    /// They belong to one group of the variant.
+    bool same_label(const g_node &other, group_variant variant) const;
+    /// A CONCENTRIC, PARALLEL or PERPENDICULAR between them would say nothing new.
+    bool relation_implied(const g_node &other, dimension_type_code type) const;
+    /// The centre label of a point or circle, the direction label of a line; else 0.
+    int defining_label() const;
+
+    /// The label that connections of `type` spread; 0, and not settable, for a type that spreads none.
+    int label(dimension_type_code type) const;
+    void set_label(dimension_type_code type, int value);
+    void clear_labels() {
+        rigid_label = 0;
+        clear_shape_labels();
+    }
+    void clear_shape_labels() { direction_label = centre_label = radius_label = extra_label = 0; }
+
+    // ==== Shared distances ====
+
+    /// The value node of a shared distance, enabled or not, from this node to `other`; null when none.
+    value_node *find_shared_value_node(const g_node &other) const;
+    /// These look at the enabled distances of the whole identity group, toward the rigid group of `far`.
+    bool has_shared_distance();
+    d_node *find_shared_distance_to(const g_node &far);
+    /// The serial of that distance's value node; 0 when there is none.
+    int shared_distance_value_ref(const g_node &far);
+    /// The node whose distance from `other` is shared with this one's from `far`; null when none.
+    g_node *shared_distance_partner(const g_node &far, g_node &other);
+    bool shares_distance_value(const g_node &far, g_node &other, const g_node &other_far);
+
+    // ==== Internal connections ====
+
+    /// Makes an internal dimension from this node to `other` on `list`; `axis` is that of a SYMMETRIC. With
+    /// `merge` an identity link gives this node's rigid group the label of `other`.
+    d_node *add_internal_d(g_node &other, dimension_type_code type, node_list &list, g_node *axis = nullptr,
+                           bool merge = true);
+    /// The same, and the labels of both sides are made to say so. IDENTICAL makes an identity link.
+    d_node *add_internal_constraint(dimension_type_code type, g_node &other, node_list &list);
+    d_node *add_identity_link(g_node &other, node_list &list);
+    /// Merges the label classes of the two nodes as a connection of `type` between them implies.
+    void carry_labels(g_node &target, dimension_type_code type);
+    /// The point at the centre of a circle: one that exists, or a new internal one.
+    g_node *centre_point_node(graph_contents &graph);
+    g_node *new_centre_point_node(graph_contents &graph);
+    /// Moves the links, references and dependants of this node to `heir`.
+    void hand_over_links(g_node &heir);
+
+    // ==== Direct lookups, over enabled and disabled ends ====
+
+    /// The first connection to `far` whose type is not `except`; null when none.
+    d_node *find_link_to(const g_node &far, dimension_type_code except) const;
+    d_node *find_link_of_type_to(dimension_type_code type, const g_node &far) const;
+
+    // ==== Links that leave the identity group ====
+    // Each pushes the link ends of the whole group whose far node is outside its rigid group.
+
+    // Enabled ends.
+    void collect_outside_links(ptr_stack<link_end> &found);
+    void collect_links_of_type(dimension_type_code type, ptr_stack<link_end> &found);
+    /// Stops when `found` holds `limit` ends; 0 is no limit.
+    void collect_links_of_two_types(dimension_type_code first, dimension_type_code second,
+                                    ptr_stack<link_end> &found, int limit = 0);
+    /// Only connections with both ends enabled.
+    void collect_links_of_type_skipping_disabled(dimension_type_code type, ptr_stack<link_end> &found);
+
+    // Enabled and disabled ends of connections that are not settled.
+    void collect_active_outside_links(ptr_stack<link_end> &found);
+    void collect_active_links_of_type(dimension_type_code type, ptr_stack<link_end> &found);
+    void collect_active_links_of_two_types(dimension_type_code first, dimension_type_code second,
+                                           ptr_stack<link_end> &found);
+    /// The group also extends over the PARALLEL between a line and its symmetry proxy.
+    void collect_links_through_equal_groups(dimension_type_code type, ptr_stack<link_end> &found);
+
+    /// Disabled ends toward unmarked nodes. The nodes entered keep `mark` and are pushed on `entered`.
+    void collect_disabled_outside_links(ptr_stack<link_end> &found, const visit_mark &mark,
+                                        ptr_stack<g_node> &entered);
+
+    // ==== Links that leave the cluster of an aspect ====
+    // The cluster is what enabled connections with that aspect reach.
+
+    void collect_cluster_boundary(connection_aspect aspect, ptr_stack<link_end> &found);
+    void collect_cluster_boundary_of_type(connection_aspect aspect, dimension_type_code type,
+                                          ptr_stack<link_end> &found);
+    void collect_cluster_boundary_by(connection_aspect aspect, bool (*accepts)(const d_node &),
+                                     ptr_stack<link_end> &found);
+    /// These two leave out settled connections.
+    void collect_active_cluster_boundary(connection_aspect aspect, ptr_stack<link_end> &found);
+    void collect_active_cluster_boundary_of_type(connection_aspect aspect, dimension_type_code type,
+                                                 ptr_stack<link_end> &found);
+
+    // ==== Members of the identity group ====
+
+    /// Pushes this node and, depth first, the rest of its group; on `passed` the link ends that led to them.
+    void collect_identity_group(ptr_stack<g_node> &members, ptr_stack<link_end> *passed = nullptr,
+                                const link_end *skip = nullptr, bool skip_internal = false);
+    /// The marking walks leave `mark` set, enter no marked node, and push what they mark on `members`.
+    void mark_identity_group_once(const visit_mark &mark, ptr_stack<g_node> *members = nullptr,
+                                  const link_end *skip = nullptr);
+    void unmark_identity_group(const visit_mark &mark, const link_end *skip = nullptr);
+    /// Crosses only the identity links of this node that hold at present.
+    void mark_group_filtered(const visit_mark &mark, ptr_stack<g_node> *members = nullptr,
+                             const link_end *skip = nullptr);
+    /// Also crosses CONCENTRIC connections between points and circles. Without `members` it clears the mark.
+    void mark_identity_group(const visit_mark &mark, ptr_stack<g_node> *members);
+    /// Writes `number` throughout the group.
+    void set_group_stamp(int stamp);
+    void clear_group_stamp() { set_group_stamp(0); }
+
+    // ==== Searches, over enabled ends; null or false when they find nothing ====
+
+    /// The first plainly fixed node that angular and identity links reach; `path` receives the way there.
+    g_node *find_fixed_through_angles(ptr_stack<d_node> &path);
+    /// Whether coincidences and distances between lines lead to `target`; `distances` receives those on the
+    /// way.
+    bool line_chain_reaches(const g_node &target, ptr_stack<d_node> *distances = nullptr);
+    /// Whether PARALLEL and PERPENDICULAR lead to the rigid group of `target`; `path` receives them, last
+    /// first.
+    bool find_parallel_path(const g_node &target, ptr_stack<d_node> *path = nullptr,
+                            const link_end *skip = nullptr);
+    /// A way to `target` within the cluster of `aspect` that passes through no plainly fixed node.
+    bool find_cluster_path(const g_node &target, connection_aspect aspect, ptr_stack<d_node> &path);
+    g_node *find_fixed_in_cluster(connection_aspect aspect);
+    /// The direction that a fixed line gives this one through coincidence, PARALLEL and PERPENDICULAR.
+    std::optional<vector2> fixed_direction_of_line();
+    /// Pushes the lines that those links make parallel, or with `perpendicular` perpendicular, to this one.
+    void collect_parallel_lines(ptr_stack<g_node> &lines, bool perpendicular, bool with_this_line);
+    /// A point at the position of this node.
+    g_node *find_centre_point();
+
+    /// A COINCIDENT from this node's identity group into the rigid group of `other`.
+    d_node *find_coincident_link(const g_node &other);
+    d_node *find_active_coincident_link(const g_node &other);
+    link_end *find_tangent_link(const g_node &other);
+    /// A line that both nodes are COINCIDENT with.
+    std::optional<common_line> common_coincident_line(g_node &other);
+    bool coincident_through_common_node(g_node &other);
+    /// A point that is COINCIDENT with both nodes.
+    g_node *coincident_point_on(g_node &other);
+    /// A connection from the rigid region of this node to that of `other`, or with `both_ways` back.
+    d_node *connection_between_groups(g_node &other, bool both_ways);
+    /// Whether the relative position of the two nodes is known; `joining` receives what makes it so, or null.
+    bool can_join(g_node &other, d_node *&joining);
+    /// Whether this node, one that it depends on or one that it owns has moved.
+    bool dependants_moved();
+    /// A line through `place` that touches this node, and that has the `relation` (PARALLEL or
+    /// PERPENDICULAR) to `other` and satisfies it.
+    std::optional<touching_line> find_touching_line_parallel_to(const g_node &other, vector2 place,
+                                                                dimension_type_code relation);
+    /// Whether a MIDPOINT has this node in the middle of the two others.
+    bool is_hub_third_of(const g_node &first, const g_node &second);
+    /// Whether the fixed lines through this point, but those of `partner`, cross `reference` at the point.
+    bool coincident_fixed_lines_agree(const g_node &partner, const solve_geometry &reference);
+    /// The degenerate patterns among the three links of a group or symmetric pair: 1 for none, else 0, -3 or
+    /// -5.
+    int three_link_test();
+
+    // ==== Network walks ====
+
+    /// Walks everything that `walker` accepts, depth first. The nodes entered stay marked.
+    void visit(node_functor &walker, link_end *incoming = nullptr);
+    void run_network_walk(node_functor &walker) { visit(walker); }
+    /// Takes the walker's mark off every node that it has entered, from whatever start.
+    void end_network_walk(node_functor &walker);
+    /// Marks and pushes the nodes that connections of `variant` glue to this one. The marks stay.
+    void collect_query_network(ptr_stack<g_node> &members, group_variant variant, const visit_mark &mark,
+                               const connector *incoming = nullptr);
+    /// Set and clear `mark` on the dependent ends of a curve's DEPENDENCE links.
+    virtual void mark_dependants(const visit_mark &mark);
+    virtual void unmark_dependants(const visit_mark &mark);
+
+    // ==== Structure that coincident geometry holds twice ====
+
+    /// Keeps one attached radius for each group of coincident circles; ties coincident lines.
+    void prune_coincident_radius_links();
+    /// The first enabled radius node of `type` that computes its value; null when none.
+    r_node *find_attachment_r_node(dimension_type_code type) const;
+    /// Joins the direction networks of coincident lines by internal PARALLELs. With `retie` the earlier ties
+    /// go first; without, the first owned node is tied as well.
+    void tie_coincident_lines(bool retie);
+    /// Whether the PARALLEL and PERPENDICULAR connections around this node form a cycle.
+    bool direction_network_has_cycle();
+
+    // ==== References and enquiries ====
+
+    /// The application's connections that name this node; adding one twice changes nothing.
+    void add_reference(connector &connection) { references.connections.add(&connection); }
+    void remove_reference(connector &connection) { references.connections.remove(&connection); }
+    /// A dimension or radius that is being erased lets go of the node.
+    void forget_connection(connector &connection) { remove_reference(connection); }
+    virtual void add_dependant(g_node &dependant);
+    virtual void remove_dependant(g_node &dependant);
+    /// `erased`, which this node depends on, is going.
+    virtual void forget(g_node &erased) { remove_dependant(erased); }
+    virtual void replace_defining_node(g_node & /*old_node*/, g_node & /*new_node*/) {}
+    /// Nothing refers to the node, so erasing it changes no other.
+    bool has_no_references() const;
+
+    /// The geometries that depend on this one or share a dimension with it, each once.
+    virtual std::vector<g_node *> enquire_dependants();
+    virtual std::vector<d_node *> enquire_d_nodes() const;
+    virtual std::vector<r_node *> enquire_r_nodes() const;
+    virtual g_node *enquire_set() const { return owning_set(); }
+
+    // ==== Sets ====
+
+    void join_set(g_node &set);
+    void leave_set();
+    /// The set that the application has put the node into.
+    g_node *owning_set() const { return references.set; }
+    /// The set on whose member list the node stands now; null when it is on a list of the graph.
+    g_node *containing_set(bool exclude_scalable = false) const;
+    bool in_scalable_set() const;
+    bool in_rigid_set() const { return containing_set(true) != nullptr; }
+    /// The containing set, or this node.
+    g_node *rigid_body();
+
+    // Only sets do anything here.
+    virtual node_list *member_list() { return nullptr; }
+    virtual void set_members_status(node_status /*new_status*/) {}
+    virtual bool prune_between_members() { return false; }
+    virtual int count_constrained_members() const { return 0; }
+
+    // ==== Offset curves ====
+
+    /// For an offset the curve at the bottom, and the one that it is built on; else this node.
+    virtual g_node *offset_base() { return this; }
+    virtual g_node *offset_parent() { return this; }
+    virtual bool is_offset_of(const g_node & /*parent*/) const { return false; }
+
+    // ==== Splines ====
+
+    /// Whether a spline carries constraints on its derivatives.
+    virtual bool spline_has_links() const { return false; }
+
+private:
+    static int mode_word_index() { return solve_geometry::selected_slot() == THIRD_TRANSFORM ? 1 : 0; }
+    void number_shape();
+};
+
+/// Stores `status`, unless it is one that only connections take; answers `status`.
+inline node_status set_solve_state(g_node &geometry, node_status status) {
+    if (status != BETWEEN_FIXED && status != BETWEEN_SET_MEMBERS && status != PRUNED && status != REDUNDANT)
+        geometry.status = status;
+    return status;
+}
+
+constexpr bool status_is_resolved(node_status status) {
+    return status == RESOLVED || status == WELL_DEF || status == UNDER_DEF;
+}
+
+/// Whether the trial and the final solve differ on these nodes by one rigid motion only.
+bool is_rigid_motion(const ptr_stack<g_node> &nodes);
+
+} // namespace sketch_solver

@@ -1,0 +1,186 @@
+// Structure that coincident geometry holds twice, and searches around it.
+
+#include "engine/graph/graph_contents.h"
+#include "engine/graph/r_node.h"
+#include "engine/graph/searching_functors.h"
+#include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/nodes/g_node/link_walk.h"
+#include "engine/placement/geometry/geometry_tests.h"
+
+namespace sketch_solver {
+
+namespace {
+
+bool is_concentric_cluster_step(const link_end &end) {
+    return end.dimension()->simple_identity_or_concentric();
+}
+
+bool is_direction_step(const link_end &end) {
+    const d_node &connection = *end.dimension();
+    // not handled yet: a computed connection that implies a right angle is a step too
+    return (connection.type == GRX_PARALLEL || connection.type == GRX_PERPENDICULAR) &&
+           (end.is_enabled() || connection.is_out_of_play()) && !connection.computes_value();
+}
+
+/// Adds the direction network of `line` to `reached`, and answers whether it met a node that was there
+/// already.
+bool mark_direction_network(g_node &line, visited_set<g_node> &reached) {
+    if (!reached.insert(&line))
+        return true;
+    bool met_again = false;
+    walk_links(line, {.scope = link_scope::all}, [&](link_end &end) {
+        if (!is_direction_step(end))
+            return link_step::pass;
+        const link_step step = follow_once(end, reached);
+        met_again |= step == link_step::pass;
+        return step;
+    });
+    return met_again;
+}
+
+/// Joins the direction networks among the lines that coincide with `line`, with as few PARALLELs as it takes.
+void tie_line_group(g_node &line, node_list &internal_connections) {
+    visited_set<g_node> group;
+    spread_over_links(line, link_scope::enabled, group, is_concentric_cluster_step);
+    if (group.size() == 1)
+        return;
+
+    visited_set<g_node> tied;
+    g_node *previous = nullptr;
+    for (g_node *member : group.members().top_down()) {
+        if (previous && !tied.contains(member))
+            member->add_internal_d(*previous, GRX_PARALLEL, internal_connections);
+        mark_direction_network(*member, tied);
+        previous = member;
+    }
+}
+
+ptr_stack<d_node> collect_group_parallel_ties(g_node &line) {
+    ptr_stack<d_node> ties;
+    visited_set<g_node> group;
+    spread_over_links(line, link_scope::enabled, group, [&](link_end &end) {
+        if (!end.far_node()->same_set(*end.owner_node()))
+            return false;
+        d_node *connection = end.dimension();
+        if (connection->type == GRX_PARALLEL && connection->is_internal() && connection->first_end == &end)
+            ties.push(connection);
+        return is_concentric_cluster_step(end);
+    });
+    return ties;
+}
+
+bool is_related_to(const g_node &line, const g_node &other, dimension_type_code relation) {
+    return find_connection_between(line.links, other.links, [relation](const d_node &connection) {
+        return connection.type == relation && connection.is_fully_enabled();
+    });
+}
+
+} // namespace
+
+// ---- Clean-up ----
+
+void g_node::prune_coincident_radius_links() {
+    // not handled yet: coincident circles keep one attached radius; only splitting the graph attaches radii
+    tie_coincident_lines(false);
+}
+
+r_node *g_node::find_attachment_r_node(dimension_type_code type) const {
+    for (const link_end *end : radius_links.enabled())
+        if (connector *radius = end->connection(); radius->type == type && radius->computes_value())
+            return radius->as_r_node();
+    return nullptr;
+}
+
+void g_node::tie_coincident_lines(bool retie) {
+    const auto has_twin = [this] {
+        for (const link_end *end : links.enabled())
+            if (is_concentric_cluster_step(*end))
+                return true;
+        return false;
+    };
+    if (!is_line() || !has_twin())
+        return;
+
+    if (retie)
+        for (d_node *tie : collect_group_parallel_ties(*this))
+            if (!tie->is_out_of_play())
+                tie->remove();
+
+    node_list &internal_connections = top_owner()->internal_d_list;
+    tie_line_group(*this, internal_connections);
+    if (!retie && !owned_nodes.empty())
+        tie_line_group(*owned_nodes.front(), internal_connections);
+}
+
+bool g_node::direction_network_has_cycle() {
+    visited_set<g_node> reached;
+    return mark_direction_network(*this, reached);
+}
+
+void g_node::hand_over_links(g_node &heir) {
+    assert(&heir != this);
+    while (link_end *end = links.first())
+        end->move_to_node(heir);
+
+    // A radius stays, as its link end does.
+    for (connector *connection : references.connections.snapshot())
+        if (d_node *dimension = connection->as_d_node()) {
+            remove_reference(*dimension);
+            heir.add_reference(*dimension);
+            dimension->refresh_after_change(this, &heir);
+        }
+
+    for (g_node *dependant : references.dependants.snapshot()) {
+        remove_dependant(*dependant);
+        heir.add_dependant(*dependant);
+        dependant->replace_defining_node(*this, heir);
+    }
+}
+
+// ---- Searches ----
+
+std::optional<touching_line> g_node::find_touching_line_parallel_to(const g_node &other, vector2 place,
+                                                                    dimension_type_code relation) {
+    const dimension_type_code contact = is_point() ? GRX_COINCIDENT : GRX_TANGENT;
+    for (const link_end *end : links.enabled()) {
+        g_node &line = *end->far_node();
+        if (!line.is_line() || end->connection()->type != contact ||
+            (line.shape->line_point() - place).length() > linear_resolution())
+            continue;
+        const bool lies_as_asked = relation == GRX_PARALLEL ? are_parallel(*line.shape, *other.shape)
+                                                            : are_perpendicular(*line.shape, *other.shape);
+        if (lies_as_asked && is_related_to(line, other, relation))
+            return touching_line{&line, end->dimension()};
+    }
+    return std::nullopt;
+}
+
+bool g_node::is_hub_third_of(const g_node &first, const g_node &second) {
+    ptr_stack<link_end> spokes;
+    collect_links_of_type(GRX_MIDPOINT_SPOKE, spokes);
+    return std::ranges::any_of(spokes, [&](const link_end *spoke) {
+        const hub_node *hub = spoke->far_node()->as_hub();
+        const auto has_ends = [hub](const g_node &one, const g_node &other) {
+            return in_one_rigid_group(*hub->end_1_geometry(), one) &&
+                   in_one_rigid_group(*hub->end_2_geometry(), other);
+        };
+        return hub && (has_ends(first, second) || has_ends(second, first));
+    });
+}
+
+bool g_node::coincident_fixed_lines_agree(const g_node &partner, const solve_geometry &reference) {
+    if (!partner.is_line())
+        return true;
+    const vector2 place = shape->point();
+    ptr_stack<link_end> coincidences;
+    collect_links_of_type(GRX_COINCIDENT, coincidences);
+    return std::ranges::all_of(coincidences, [&](const link_end *end) {
+        const g_node &line = *end->far_node();
+        if (!line.is_line() || !line.is_plainly_fixed() || in_one_rigid_group(line, partner))
+            return true;
+        const std::optional<vector2> crossing = line_intersection(reference, *line.shape);
+        return !crossing || (*crossing - place).length() <= linear_resolution();
+    });
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,298 @@
+// Moving a planned node to where its connections hold.
+
+#include "engine/nodes/g_node/g_node.h"
+
+#include "engine/graph/graph_contents.h"
+#include "engine/graph/r_node.h"
+#include "engine/graph/value_linked_d_nodes.h"
+#include "engine/numeric/cluster/placement_by_connections.h"
+#include "engine/placement/geometry/geometry_moves.h"
+#include "engine/placement/geometry/geometry_tests.h"
+
+#include <cmath>
+
+namespace sketch_solver {
+
+namespace {
+
+/// Why a geometry cannot have the radius that is asked for.
+node_status diagnose_radius(g_node &geometry) {
+    if (writes_third_transform(current_evaluation_mode()) || !(geometry.state_flags & G_DIAGNOSE))
+        return NOT_CONSISTENT_UNKNOWN;
+    ptr_stack<g_node> frontier;
+    if (!geometry.collect_fixed_frontier_marked(frontier) || frontier.empty())
+        return NOT_CONSISTENT_UNKNOWN;
+    return is_rigid_motion(frontier) ? NOT_CONSISTENT_DIMENSIONS : NOT_CONSISTENT_OTHER;
+}
+
+placement_level apply_circle_radius(g_node &circle) {
+    if (circle.radius_links.active() != 1)
+        return LEVEL_EXACT;
+    r_node &radius = *circle.radius_links.first()->connection()->as_r_node();
+    if (radius.state != RESOLVED)
+        return LEVEL_EXACT;
+
+    const double value = radius.value();
+    if (!std::isfinite(value) || !at_least_resolution(value)) {
+        radius.set_state(diagnose_radius(circle));
+        return LEVEL_NOT_PLACED;
+    }
+    circle.shape->set_circle_radius(value);
+    return radius.solve_level();
+}
+
+placement_level apply_ellipse_radii(g_node &ellipse) {
+    const link_list &radii = ellipse.radius_links;
+    const bool is_given_twice = radii.active() == 2 && radii.first()->connection()->type ==
+                                                           radii.first()->next_end()->connection()->type;
+    if (radii.active() > 2 || is_given_twice)
+        return LEVEL_NOT_PLACED;
+
+    placement_level level = LEVEL_EXACT;
+    for (const link_end *end : radii.enabled()) {
+        r_node &radius = *end->connection()->as_r_node();
+        const double value = radius.value();
+        if (!std::isfinite(value) || value < linear_resolution()) {
+            radius.set_state(diagnose_radius(ellipse));
+            level = LEVEL_NOT_PLACED;
+            continue;
+        }
+        if (radius.type == GRX_MAJOR_RADIUS)
+            ellipse.shape->set_ellipse_major_radius(value);
+        else
+            ellipse.shape->set_ellipse_minor_radius(value);
+        level = std::min(level, radius.solve_level());
+    }
+    return level;
+}
+
+/// A line that takes its direction from its own proxy and keeps a distance from another line needs the two to
+/// be parallel. Marks the contradiction when they are not.
+bool check_parallel_distance_pair(g_node &line) {
+    if (!line.is_line() || line.links.active() != 2)
+        return true;
+    link_end *parallel = line.links.first();
+    link_end *distance = parallel->next_end();
+    if (parallel->connection()->type != GRX_PARALLEL)
+        std::swap(parallel, distance);
+
+    // not handled yet: the same test with a pattern spoke in place of the distance
+    g_node &proxy = *parallel->far_node();
+    const g_node &other_line = *distance->far_node();
+    if (parallel->connection()->type != GRX_PARALLEL || !proxy.is_line() || proxy.proxy_target() != &line ||
+        !other_line.is_line() || !distance->dimension()->is_line_pair_distance() ||
+        are_parallel(*other_line.shape, *proxy.shape))
+        return true;
+
+    line.lower_status(OVER_DEF);
+    proxy.lower_status(OVER_DEF);
+    distance->connection()->cap_state(OVER_DEF);
+    parallel->connection()->cap_state(OVER_DEF);
+    return false;
+}
+
+/// A geometry of which the direction, the radius or the centre cannot be solved is not moved in the rest
+/// either.
+bool check_proxy(g_node &geometry) {
+    for (const link_end *end : geometry.links.enabled()) {
+        if (g_node &far = *end->far_node(); far.status <= OVER_DEF && far.source_node() == &geometry) {
+            geometry.lower_status(far.status);
+            return false;
+        }
+    }
+    return true;
+}
+
+bool is_placed_from_links(g_node &geometry) {
+    return geometry.status == RESOLVED && geometry.orientation != PLACED_BY_GROUP &&
+           (!geometry.is_plainly_fixed_or_frozen() || geometry.curve_has_dependence()) &&
+           check_proxy(geometry) && check_parallel_distance_pair(geometry);
+}
+
+bool depends_on_moved_geometry(const g_node &curve) {
+    if (!curve.is_parametric_or_spline())
+        return false;
+    for (const link_end *end : curve.links.enabled())
+        if (end->connection()->type == GRX_DEPENDENCE && end->connection()->first_end == end &&
+            end->far_node()->is_scale_dependent())
+            return true;
+    return false;
+}
+
+/// Notes that later steps of the same drag or change have to solve the node again.
+void note_motion(g_node &geometry, const transform &before) {
+    if (geometry.is_parametric_or_spline())
+        geometry.top_owner()->set_step_again();
+    // not handled yet: the splines that a point interpolates
+    if (!before.is_full_identity() || !geometry.current_transform().is_full_identity() ||
+        geometry.is_temporary() || depends_on_moved_geometry(geometry))
+        geometry.mark_scale_dependent();
+}
+
+/// A shared distance on which the value is measured follows its geometry instead of placing it.
+bool gives_shared_value(const d_node &connection) {
+    return connection.is_shared_distance() &&
+           static_cast<const shared_distance_d_node &>(connection).gives_value();
+}
+
+/// Does the work of a connection that needs no construction; false for any other.
+bool apply_directly(const link_end &end) {
+    solve_geometry &own = *end.owner_node()->shape;
+    const solve_geometry &far = *end.far_node()->shape;
+    switch (end.connection()->type) {
+    case GRX_EQUAL_RADIUS:
+        make_equal_radius(own, far);
+        return true;
+    case GRX_EQUAL_MAJOR_RADIUS:
+        make_equal_major_radius(own, far);
+        return true;
+    case GRX_EQUAL_MINOR_RADIUS:
+        make_equal_minor_radius(own, far);
+        return true;
+    case GRX_DEPENDENCE:
+    case GRX_PARAMETER_LINK:
+        return true;
+    default:
+        return false;
+    }
+}
+
+placement_level place_by(g_node &geometry, const ptr_stack<link_end> &ends, bool follow) {
+    // not handled yet: afterwards a line that a circular pattern ties is put back to the pattern
+    switch (ends.size()) {
+    case 0:
+        if (geometry.curve_has_dependence())
+            geometry.propagate_dependence_change();
+        return LEVEL_EXACT;
+    case 1:
+        return place_by_one_connection(*ends[0], follow);
+    case 2:
+        return place_by_two_connections(*ends[0], *ends[1], follow, !geometry.is_free_circle());
+    case 3:
+        return place_by_three_connections(*ends[0], *ends[1], *ends[2], follow);
+    case 4:
+        return place_by_four_connections({ends[0], ends[1], ends[2], ends[3]});
+    default:
+        return LEVEL_NOT_PLACED;
+    }
+}
+
+} // namespace
+
+bool g_node::finish_solution(const finish_options &options) {
+    if (!options.test_only)
+        notify_connections();
+    if (!is_placed_from_links(*this))
+        return true;
+
+    const transform before = options.refresh ? current_transform() : transform();
+    const transform start = shape->selected_transform();
+    const placement_level radius_level = apply_radius_values();
+    placement_level level = place_from_connections(options.follow);
+    // A NaN passes every test that asks for a difference, so it must neither count as placed nor spread.
+    if (!shape->selected_transform().is_finite()) {
+        shape->set_current_transform(start);
+        level = LEVEL_NOT_PLACED;
+    }
+    if (options.test_only)
+        return level != LEVEL_NOT_PLACED;
+
+    // not handled yet: a failure is tried again with a relaxed distance inside a scalable set
+    lower_mode_word(level);
+    if (level == LEVEL_NOT_PLACED)
+        return false;
+
+    mark_under_defined();
+    if (radius_level == LEVEL_NOT_PLACED)
+        set_solve_state(*this, diagnose_radius(*this));
+    else if (options.refresh)
+        note_motion(*this, before);
+    return true;
+}
+
+void g_node::mark_under_defined() {
+    if (status == RESOLVED)
+        set_solve_state(*this, UNDER_DEF);
+}
+
+void g_node::notify_connections() {
+    // Only shared distances listen, and they reorder the list.
+    ptr_stack<connector> sharing;
+    for (const link_end *end : links.all())
+        if (end->dimension()->value_node_link())
+            sharing.push(end->connection());
+    for (connector *connection : sharing)
+        connection->reenable_links();
+}
+
+placement_level g_node::apply_radius_values() {
+    if (kind() == GRX_CIRCLE)
+        return apply_circle_radius(*this);
+    return kind() == GRX_ELLIPSE ? apply_ellipse_radii(*this) : LEVEL_EXACT;
+}
+
+placement_level g_node::place_from_connections(bool follow) {
+    placement_level neighbour_level = LEVEL_EXACT;
+    ptr_stack<link_end> placing;
+    for (link_end *end : links.enabled()) {
+        const d_node &connection = *end->dimension();
+        if (connection.is_out_of_play() || gives_shared_value(connection))
+            continue;
+        neighbour_level = std::min(neighbour_level, end->far_node()->mode_word());
+        if (!apply_directly(*end))
+            placing.push(end);
+    }
+    return limited_to(place_by(*this, placing, follow), neighbour_level);
+}
+
+namespace {
+
+/// A hook may enable and disable ends, which reorders the list.
+void run_hook(const link_list &links, void (d_node::*hook)()) {
+    ptr_stack<d_node> connections;
+    for (const link_end *end : links.enabled())
+        connections.push(end->dimension());
+    for (d_node *connection : connections)
+        (connection->*hook)();
+}
+
+} // namespace
+
+void g_node::disable_links() { run_hook(links, &d_node::disable_hook); }
+
+void g_node::enable_links() { run_hook(links, &d_node::enable_hook); }
+
+d_node *g_node::find_computed_distance() const {
+    for (const link_end *end : links.all()) {
+        d_node *connection = end->dimension();
+        if (connection->computes_value() &&
+            (connection->type == GRX_DISTANCE || connection->type == GRX_DISPLACEMENT))
+            return connection;
+    }
+    return nullptr;
+}
+
+void g_node::propagate_dependence_change() {
+    // While the application regenerates the curve, it asks where these nodes are.
+    graph_contents &graph = *top_owner();
+    for (const link_end *end : links.enabled())
+        if (end->connection()->type == GRX_DEPENDENCE)
+            graph.push_extra(*end->far_node());
+    refresh_after_solve();
+    graph.free_extra();
+
+    // The raw values are now the solved ones, for the curve and for all its images.
+    visited_set<g_node> images;
+    images.insert(this);
+    for (int next = 0; next < images.size(); ++next) {
+        g_node &image = *images[next];
+        image.shape->reset_transforms();
+        if (g_node *source = image.companion_node())
+            images.insert(source);
+        for (g_node *owned : image.owned_nodes)
+            images.insert(owned);
+    }
+    // not handled yet: the help points on the regenerated curve are read again
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,306 @@
+// Searches for paths, anchors and common neighbours.
+
+#include "engine/nodes/g_node/link_walk.h"
+
+namespace sketch_solver {
+
+namespace {
+
+/// The last link end of the first way from `start`, over the ends that `crosses` accepts, to a node that
+/// `is_goal`; null when there is none. The start itself is not tested.
+template <class Crosses, class IsGoal>
+link_end *search(g_node &start, const link_walk_options &options, Crosses crosses, IsGoal is_goal) {
+    visited_set<g_node> entered;
+    entered.insert(&start);
+    return walk_links(start, options, [&](link_end &end) {
+        if (!crosses(end) || !entered.insert(end.far_node()))
+            return link_step::pass;
+        return is_goal(*end.far_node()) ? link_step::stop : link_step::follow;
+    });
+}
+
+/// The first node, `start` included, that `is_goal`.
+template <class Crosses, class IsGoal>
+g_node *search_node(g_node &start, Crosses crosses, IsGoal is_goal, ptr_stack<link_end> *path = nullptr) {
+    if (is_goal(start))
+        return &start;
+    const link_end *last = search(start, {.path = path}, crosses, is_goal);
+    return last ? last->far_node() : nullptr;
+}
+
+bool is_fixed_geometry(const g_node &geometry) { return geometry.is_plainly_fixed(); }
+
+bool is_right_angle_relation(const link_end &end) {
+    const dimension_type_code type = end.connection()->type;
+    return type == GRX_PARALLEL || type == GRX_PERPENDICULAR;
+}
+
+auto with_aspect(connection_aspect aspect) {
+    return [aspect](const link_end &end) { return end.dimension()->has_aspect(aspect); };
+}
+
+/// Shows `see` every node whose direction follows from that of `start`, and whether the two are
+/// perpendicular, until it answers true.
+template <class See>
+void walk_directions(g_node &start, See see) {
+    visited_set<g_node> perpendicular;
+    visited_set<g_node> entered;
+    entered.insert(&start);
+    walk_links(start, {}, [&](link_end &end) {
+        g_node *far = end.far_node();
+        if (!(is_right_angle_relation(end) || is_identity_link(end)) || !entered.insert(far))
+            return link_step::pass;
+        const bool is_turned =
+            perpendicular.contains(end.owner_node()) != (end.connection()->type == GRX_PERPENDICULAR);
+        if (is_turned)
+            perpendicular.insert(far);
+        return see(*far, is_turned) ? link_step::stop : link_step::follow;
+    });
+}
+
+ptr_stack<link_end> links_of_type(g_node &geometry, dimension_type_code type) {
+    ptr_stack<link_end> found;
+    geometry.collect_links_of_type(type, found);
+    return found;
+}
+
+link_end *link_into_group(const ptr_stack<link_end> &ends, const g_node &member) {
+    for (link_end *end : ends.top_down())
+        if (in_one_rigid_group(*end->far_node(), member))
+            return end;
+    return nullptr;
+}
+
+d_node *dimension_or_null(const link_end *end) { return end ? end->dimension() : nullptr; }
+
+struct link_pair {
+    link_end *first = nullptr;
+    link_end *second = nullptr;
+};
+
+/// COINCIDENT links of the two nodes into one rigid group, whose member at the first link `accepts`.
+template <class Accepts>
+link_pair common_coincidence(g_node &first, g_node &second, Accepts accepts) {
+    const ptr_stack<link_end> of_first = links_of_type(first, GRX_COINCIDENT);
+    if (of_first.empty())
+        return {};
+    const ptr_stack<link_end> of_second = links_of_type(second, GRX_COINCIDENT);
+    for (link_end *end : of_first.top_down())
+        if (accepts(*end->far_node()))
+            if (link_end *match = link_into_group(of_second, *end->far_node()))
+                return {end, match};
+    return {};
+}
+
+/// Adds `start` and the nodes whose position is tied to it, up to fixed geometry. Unlike planning, a
+/// diagnosis runs once and can afford the whole region.
+void collect_whole_rigid_region(g_node &start, visited_set<g_node> &region) {
+    if (!region.insert(&start) || start.is_plainly_fixed())
+        return;
+    walk_links(start, {}, [&](link_end &end) {
+        g_node *far = end.far_node();
+        const bool is_new = end.dimension()->has_flag(D_POSITION_PAIR) && region.insert(far);
+        return is_new && !far->is_plainly_fixed() ? link_step::follow : link_step::pass;
+    });
+}
+
+d_node *connection_between(const visited_set<g_node> &from, const visited_set<g_node> &to) {
+    for (const g_node *member : from.members().top_down())
+        for (const link_end *end : member->links.enabled())
+            if (to.contains(end->far_node()))
+                return end->dimension();
+    return nullptr;
+}
+
+} // namespace
+
+// ---- Paths and anchors ----
+
+g_node *g_node::find_fixed_through_angles(ptr_stack<d_node> &path) {
+    const auto crosses = [](const link_end &end) {
+        return is_angular_type(end.connection()->type) || is_identity_link(end);
+    };
+    ptr_stack<link_end> way;
+    g_node *anchor = search_node(*this, crosses, is_fixed_geometry, &way);
+    for (const link_end *end : way)
+        path.push(end->dimension());
+    return anchor;
+}
+
+bool g_node::line_chain_reaches(const g_node &target, ptr_stack<d_node> *distances) {
+    if (!is_line())
+        return false;
+    const auto crosses = [](const link_end &end) {
+        const dimension_type_code type = end.connection()->type;
+        return (type == GRX_COINCIDENT || type == GRX_DISTANCE) && end.far_node()->is_line();
+    };
+    const auto is_target = [&](const g_node &line) { return &line == &target; };
+    ptr_stack<link_end> way;
+    const bool reached = search_node(*this, crosses, is_target, distances ? &way : nullptr) != nullptr;
+    for (const link_end *end : way)
+        if (end->connection()->type == GRX_DISTANCE)
+            distances->push(end->dimension());
+    return reached;
+}
+
+bool g_node::find_parallel_path(const g_node &target, ptr_stack<d_node> *path, const link_end *skip) {
+    const auto is_target = [&](const g_node &geometry) { return in_one_rigid_group(geometry, target); };
+    if (is_target(*this))
+        return true;
+    ptr_stack<link_end> way;
+    const link_end *last =
+        search(*this, {.skip = skip, .path = path ? &way : nullptr}, is_right_angle_relation, is_target);
+    for (const link_end *end : way.top_down())
+        path->push(end->dimension());
+    return last != nullptr;
+}
+
+bool g_node::find_cluster_path(const g_node &target, connection_aspect aspect, ptr_stack<d_node> &path) {
+    const auto is_target = [&](const g_node &geometry) { return &geometry == &target; };
+    const auto crosses = [&](const link_end &end) {
+        const g_node &far = *end.far_node();
+        return end.dimension()->has_aspect(aspect) && (is_target(far) || !far.is_plainly_fixed());
+    };
+    ptr_stack<link_end> way;
+    const bool reached = search_node(*this, crosses, is_target, &way) != nullptr;
+    for (const link_end *end : way)
+        path.push(end->dimension());
+    return reached;
+}
+
+g_node *g_node::find_fixed_in_cluster(connection_aspect aspect) {
+    return search_node(*this, with_aspect(aspect), is_fixed_geometry);
+}
+
+g_node *g_node::find_centre_point() {
+    return search_node(*this, with_aspect(ASPECT_POSITION), [](const g_node &far) { return far.is_point(); });
+}
+
+// ---- Directions ----
+
+std::optional<vector2> g_node::fixed_direction_of_line() {
+    if (!is_line())
+        return std::nullopt;
+    if (const g_node *anchor = fixed_member_of_group())
+        return anchor->shape->line_direction();
+
+    std::optional<vector2> found;
+    walk_directions(*this, [&](const g_node &far, bool is_turned) {
+        if (far.is_line() && far.is_plainly_fixed()) {
+            const vector2 heading = far.shape->line_direction();
+            found = is_turned ? heading.perpendicular() : heading;
+        }
+        return found.has_value();
+    });
+    return found;
+}
+
+void g_node::collect_parallel_lines(ptr_stack<g_node> &lines, bool perpendicular, bool with_this_line) {
+    if (!is_line())
+        return;
+    if (with_this_line)
+        lines.push(this);
+    walk_directions(*this, [&](g_node &far, bool is_turned) {
+        if (far.is_line() && is_turned == perpendicular)
+            lines.push(&far);
+        return false;
+    });
+}
+
+// ---- Coincidences ----
+
+d_node *g_node::find_coincident_link(const g_node &other) {
+    return dimension_or_null(link_into_group(links_of_type(*this, GRX_COINCIDENT), other));
+}
+
+d_node *g_node::find_active_coincident_link(const g_node &other) {
+    ptr_stack<link_end> coincidences;
+    collect_active_links_of_type(GRX_COINCIDENT, coincidences);
+    return dimension_or_null(link_into_group(coincidences, other));
+}
+
+link_end *g_node::find_tangent_link(const g_node &other) {
+    return link_into_group(links_of_type(*this, GRX_TANGENT), other);
+}
+
+std::optional<common_line> g_node::common_coincident_line(g_node &other) {
+    const link_pair found = common_coincidence(*this, other, [](const g_node &far) { return far.is_line(); });
+    if (!found.first)
+        return std::nullopt;
+    return common_line{found.first->far_node(), found.first->dimension(), found.second->dimension()};
+}
+
+bool g_node::coincident_through_common_node(g_node &other) {
+    return common_coincidence(*this, other, [](const g_node &) { return true; }).first != nullptr;
+}
+
+g_node *g_node::coincident_point_on(g_node &other) {
+    // From the points, which have few links, where the curves may have thousands.
+    const ptr_stack<link_end> coincidences = links_of_type(*this, GRX_COINCIDENT);
+    for (const link_end *end : coincidences.top_down())
+        if (g_node *far = end->far_node(); far->is_point() && far->find_coincident_link(other))
+            return far;
+    return nullptr;
+}
+
+// ---- Rigid regions ----
+
+d_node *g_node::connection_between_groups(g_node &other, bool both_ways) {
+    visited_set<g_node> own;
+    visited_set<g_node> others;
+    collect_whole_rigid_region(*this, own);
+    collect_whole_rigid_region(other, others);
+    d_node *connection = connection_between(own, others);
+    return connection || !both_ways ? connection : connection_between(others, own);
+}
+
+bool g_node::can_join(g_node &other, d_node *&joining) {
+    joining = nullptr;
+    if (&other == this)
+        return true;
+    joining = connection_between_groups(other, true);
+    return joining ? !is_free_circle() && !other.is_free_circle() : is_held() && other.is_held();
+}
+
+// ---- Dependences ----
+
+namespace {
+
+/// The end is that of a curve which depends on the far node.
+bool is_dependence_end(const link_end &end) {
+    return end.connection()->type == GRX_DEPENDENCE && end.connection()->first_end == &end;
+}
+
+} // namespace
+
+bool g_node::dependants_moved() {
+    visited_set<g_node> reached;
+    reached.insert(this);
+    for (int next = 0; next < reached.size(); ++next) {
+        const g_node &geometry = *reached[next];
+        if (!geometry.current_is_identity())
+            return true;
+        for (const link_end *end : geometry.links.enabled())
+            if (is_dependence_end(*end))
+                reached.insert(end->far_node());
+        for (g_node *owned : geometry.owned_nodes)
+            reached.insert(owned);
+    }
+    return false;
+}
+
+void g_node::mark_dependants(const visit_mark &mark) {
+    if (is_parametric_or_spline())
+        for (const link_end *end : links.enabled())
+            if (is_dependence_end(*end))
+                mark.set(*end->far_node());
+}
+
+void g_node::unmark_dependants(const visit_mark &mark) {
+    if (is_parametric_or_spline())
+        for (const link_end *end : links.enabled())
+            if (is_dependence_end(*end))
+                mark.clear(*end->far_node());
+}
+
+} // namespace sketch_solver

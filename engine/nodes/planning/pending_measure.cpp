@@ -1,0 +1,265 @@
+// Of the nodes that wait, the one whose links hold it most firmly is taken out of the graph first.
+
+#include "engine/nodes/planning/local_solving.h"
+#include "engine/nodes/planning/search_budget.h"
+#include "engine/nodes/shapes/point_line_circle_shapes.h"
+#include "engine/nodes/shapes/solve_geometry_copy.h"
+#include "engine/numeric/cluster/local_cluster.h"
+#include "engine/placement/cases/pair_measures.h"
+#include "engine/placement/cases/pair_move.h"
+#include "engine/placement/drivers/connection_queries.h"
+#include "engine/placement/geometry/geometry_moves.h"
+
+#include <algorithm>
+
+namespace sketch_solver {
+namespace {
+
+// Sines and ratios of singular values lie between the middle two.
+constexpr double put_off_to_the_last = -1.0;
+constexpr double not_held = 0.0;
+constexpr double held_at_right_angles = 1.0;
+constexpr double always_placeable = 2.0;
+
+pair_move move_between(const solve_geometry &own, const solve_geometry &far, const link_end &end) {
+    return {.first = &own,
+            .second = &far,
+            .value_object = end.connection()->value_access(),
+            .a_is_first = end.connection()->first_end == &end,
+            .code = end.dimension()->chirality()};
+}
+
+pair_move move_of(const link_end &end) {
+    return move_between(*end.owner_node()->offset_base()->shape, *end.far_node()->offset_base()->shape, end);
+}
+
+solve_line bisector_of(const g_node &first, const g_node &second) {
+    const axis_line axis = bisector_axis(*first.shape, *second.shape, false);
+    return {axis.point, axis.direction};
+}
+
+/// The smallest singular value of the cluster's equations over the largest.
+double condition_of(local_cluster &&cluster) {
+    double ratio = not_held;
+    return cluster.solve(&ratio, false) == analysis_result::accepted ? ratio : not_held;
+}
+
+/// Whether the circle passes through the corner of two lines that it touches, and so must shrink to a point.
+bool is_fillet_corner(g_node &circle) {
+    link_stack tangents;
+    circle.collect_links_of_type(GRX_TANGENT, tangents);
+    if (tangents.size() < 2)
+        return false;
+
+    // Searched from the circle: its points are few, while the lines may carry thousands.
+    link_stack points_on_circle;
+    circle.collect_links_of_type(GRX_COINCIDENT, points_on_circle);
+    return std::ranges::any_of(points_on_circle, [&](const link_end *on_circle) {
+        g_node &point = *on_circle->far_node();
+        const auto passes_through_point = [&](const link_end *tangent) {
+            return tangent->far_node()->is_line() && point.find_coincident_link(*tangent->far_node());
+        };
+        return point.is_point() && !is_crowded(point) &&
+               std::ranges::count_if(tangents, passes_through_point) >= 2;
+    });
+}
+
+/// Whether `other` holds the middle on the line through the two end points, which crosses their bisector.
+bool is_true_middle(const link_end &spoke, const link_end &other) {
+    const d_node &connection = *spoke.dimension();
+    const g_node &line = *other.far_node();
+    return connection.type == GRX_MIDPOINT_SPOKE && line.is_line() &&
+           connection.hub_first_geometry()->is_point() &&
+           connection.hub_first_geometry()->find_coincident_link(line) &&
+           connection.hub_second_geometry()->find_coincident_link(line);
+}
+
+bool is_midpoint_spoke(const link_end &end) {
+    return has_type(end, GRX_MIDPOINT_SPOKE) || has_type(end, GRX_MIDPOINT_END_SPOKE);
+}
+
+/// The link as a distance from one geometry: an end from the middle, the middle from a `bisector` made here.
+pair_move move_through_midpoint(const link_end &end, std::optional<solve_line> &bisector) {
+    const d_node &connection = *end.dimension();
+    pair_move move = move_of(end);
+    if (connection.type == GRX_MIDPOINT_END_SPOKE)
+        move.second = connection.hub_third_geometry()->shape.get();
+    else if (connection.type == GRX_MIDPOINT_SPOKE)
+        move.second = &bisector.emplace(
+            bisector_of(*connection.hub_first_geometry(), *connection.hub_second_geometry()));
+    return move;
+}
+
+double midpoint_measure(const link_end &first, const link_end &second) {
+    if (is_true_middle(first, second) || is_true_middle(second, first))
+        return always_placeable;
+    std::optional<solve_line> first_bisector;
+    std::optional<solve_line> second_bisector;
+    return curve_pair_measure(move_through_midpoint(first, first_bisector),
+                              move_through_midpoint(second, second_bisector));
+}
+
+/// Whether the links put a point on two curves that are tangent to each other. They never cross, and yet they
+/// are sure to meet.
+bool is_point_of_tangency(const link_end &first, const link_end &second) {
+    if (!first.owner_node()->is_point() || !has_type(first, GRX_COINCIDENT) ||
+        !has_type(second, GRX_COINCIDENT))
+        return false;
+    g_node &one = *first.far_node();
+    g_node &other = *second.far_node();
+    return (one.links.total() < other.links.total() ? one.find_tangent_link(other)
+                                                    : other.find_tangent_link(one)) != nullptr;
+}
+
+double two_link_measure(g_node &geometry, const link_end &first, const link_end &second) {
+    const d_node &one = *first.dimension();
+    const d_node &other = *second.dimension();
+    if (one.always_satisfied() || other.always_satisfied())
+        return always_placeable;
+    if (is_midpoint_spoke(first) || is_midpoint_spoke(second))
+        return midpoint_measure(first, second);
+    if (one.hub_of() || other.hub_of() || is_point_of_tangency(first, second))
+        return always_placeable;
+
+    const bool chooses_radius = geometry.local_code == LOCAL_GROUP
+                                    ? geometry.free_circle_group_test(geometry.placement_variant)
+                                    : geometry.is_free_circle();
+    if (!chooses_radius)
+        return curve_pair_measure(move_of(first), move_of(second));
+    if (one.freedoms_taken + other.freedoms_taken == geometry.freedoms ||
+        first.treats_node_as_point() != second.treats_node_as_point())
+        return held_at_right_angles;
+    return pair_measure(move_of(first), move_of(second));
+}
+
+double four_distance_measure(const g_node &point, const link_stack &links) {
+    const auto paired = match_shared_distance_pairs({links.get(0), links.get(1), links.get(2), links.get(3)});
+    if (!paired)
+        return not_held;
+    const solve_line first = bisector_of(*(*paired)[0]->far_node(), *(*paired)[1]->far_node());
+    const solve_line second = bisector_of(*(*paired)[2]->far_node(), *(*paired)[3]->far_node());
+    return curve_pair_measure(incidence(*point.shape, first), incidence(*point.shape, second));
+}
+
+double link_measure(g_node &geometry) {
+    if (geometry.is_circle_kind() && is_fillet_corner(geometry))
+        return put_off_to_the_last;
+    if (geometry.is_auxiliary_node() || geometry.is_pattern_node())
+        return always_placeable;
+
+    link_stack links;
+    for (link_end *end : involved_links(geometry))
+        if (!has_type(*end, GRX_EQUAL_RADIUS) && !has_type(*end, GRX_PARAMETER_LINK))
+            links.push(end);
+
+    const bool is_ellipse = geometry.kind() == GRX_ELLIPSE;
+    switch (links.size()) {
+    case 0:
+    case 1:
+        return always_placeable;
+    case 2:
+        return is_ellipse ? always_placeable : two_link_measure(geometry, *links.get(0), *links.get(1));
+    case 3:
+        return is_ellipse ? always_placeable : condition_of({&geometry, geometry.placement_variant, false});
+    case 4:
+        return geometry.is_point() ? four_distance_measure(geometry, links) : always_placeable;
+    default:
+        return not_held;
+    }
+}
+
+double mirror_pair_measure(g_node &geometry) {
+    const mirror_pair pair = pair_links(geometry, false);
+    if (pair.links.size() == 3)
+        return condition_of({&geometry, VARIANT_IDENTITY, true});
+    if (pair.links.size() != 2 || !pair.spoke)
+        return always_placeable;
+
+    const auto carried_move = [&](const link_end &end, solve_geometry_copy &far) {
+        far.assign(*end.far_node()->shape);
+        if (end.owner_node() != &geometry)
+            reflect_in_line(far, *pair.spoke->dimension()->hub_third_geometry()->shape);
+        return move_between(*geometry.shape, far, end);
+    };
+    solve_geometry_copy first_far;
+    solve_geometry_copy second_far;
+    const pair_move first = carried_move(*pair.links.get(0), first_far);
+    const pair_move second = carried_move(*pair.links.get(1), second_far);
+    return geometry.is_free_circle() ? pair_measure(first, second) : curve_pair_measure(first, second);
+}
+
+template <connection_aspect Aspect>
+bool is_in_chain(const d_node *connection) {
+    return connection->type == GRX_SYMMETRIC_SPOKE || connection->has_aspect(Aspect);
+}
+
+double chain_measure(g_node &geometry) {
+    return condition_of(
+        {&geometry, geometry.is_line() ? is_in_chain<ASPECT_LINE_DISTANCE> : is_in_chain<ASPECT_POSITION>});
+}
+
+} // namespace
+
+double local_measure_of(g_node &geometry) {
+    switch (geometry.local_code) {
+    case LOCAL_SPLIT_CENTRE:
+    case LOCAL_SPLIT_ELLIPSE_RADII:
+        return held_at_right_angles;
+    case LOCAL_SPLIT_PROXY:
+        return geometry.is_circle_kind() ? link_measure(geometry) : held_at_right_angles;
+    case LOCAL_SYMMETRIC_PAIR:
+        return mirror_pair_measure(geometry);
+    case LOCAL_SPOKE_CHAIN:
+    case LOCAL_SPOKE_CHAIN_NO_CIRCLE:
+        return chain_measure(geometry);
+    case LOCAL_LINE_CLUSTER:
+    case LOCAL_CLUSTER:
+        return geometry.measure; // found when its readiness was judged
+    default:
+        return link_measure(geometry);
+    }
+}
+
+void g_node::refresh_measure() { measure = local_measure_of(*this); }
+
+ptr_stack<g_node> involved_nodes(g_node &geometry) {
+    if (geometry.local_code == LOCAL_GROUP) {
+        visited_set<g_node> members;
+        collect_local_group(geometry, geometry.placement_variant, members);
+        return members.members();
+    }
+
+    ptr_stack<g_node> nodes;
+    if (geometry.local_code != LOCAL_NONE)
+        nodes.push(&geometry);
+    if (geometry.local_code == LOCAL_SYMMETRIC_PAIR)
+        if (const link_end *spoke = pair_links(geometry, false).spoke)
+            nodes.push(spoke->other_node());
+    return nodes;
+}
+
+link_stack involved_links(g_node &geometry) {
+    if (geometry.local_code == LOCAL_SYMMETRIC_PAIR)
+        return pair_links(geometry, true).links;
+
+    link_stack links;
+    if (geometry.local_code == LOCAL_GROUP) {
+        visited_set<g_node> members;
+        collect_local_group(geometry, geometry.placement_variant, members);
+        for (const g_node *member : members)
+            for (link_end *end : member->links.enabled())
+                if (!has_type(*end, GRX_EQUAL_RADIUS) && !members.contains(end->far_node()))
+                    links.push(end);
+        return links;
+    }
+
+    bool has_equal_radius = false;
+    for (link_end *end : geometry.links.enabled()) {
+        const bool repeats_radius = has_type(*end, GRX_EQUAL_RADIUS) && std::exchange(has_equal_radius, true);
+        if (!repeats_radius && !end->dimension()->is_out_of_play() && !has_type(*end, GRX_PARAMETER_LINK))
+            links.push(end);
+    }
+    return links;
+}
+
+} // namespace sketch_solver

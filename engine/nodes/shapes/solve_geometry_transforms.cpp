@@ -1,0 +1,246 @@
+#include "engine/nodes/shapes/solve_geometry.h"
+
+#include <utility>
+
+namespace sketch_solver {
+
+namespace {
+
+/// A transform of scale zero has no inverse; only its rotation is taken back.
+transform inverse_of(const transform &motion) {
+    const std::optional<transform> inverse = motion.inverse();
+    return inverse ? *inverse : transform().set_rotation_angle(-motion.angle());
+}
+
+transform rotation_of(const transform &motion) {
+    transform rotation;
+    rotation.cosine = motion.cosine;
+    rotation.sine = motion.sine;
+    return rotation;
+}
+
+bool is_re_solve() { return current_mode_record().from_saved_solution; }
+
+bool records_steps() { return current_evaluation_mode() == MODE_FIRST_ON_SECOND; }
+
+} // namespace
+
+// ---- Reading ----
+
+transform solve_geometry::third_against_first() const {
+    return transforms[THIRD_TRANSFORM] * inverse_of(transforms[FIRST_TRANSFORM]);
+}
+
+double solve_geometry::current_scale() const {
+    const evaluation_mode mode = current_evaluation_mode();
+    const double scale = selected_transform().scale;
+    if (mode == MODE_THIRD_AGAINST_FIRST) {
+        const transform &first = transforms[FIRST_TRANSFORM];
+        return first.scale_is_zero(precision::loose) ? 1.0 : scale / first.scale;
+    }
+    return composes_second_transform(mode) ? scale * second_transform().scale : scale;
+}
+
+transform solve_geometry::relative_transform(const solve_geometry &other) const {
+    if (!composes_second_transform(current_evaluation_mode()) || is_re_solve() || other.starts_fresh)
+        return selected_transform();
+    return other.saved_step ? current_transform() * *other.saved_step : current_transform();
+}
+
+// ---- Moving ----
+
+template <class Change>
+void solve_geometry::move(bool record, Change change) {
+    if (record && records_steps()) {
+        if (!step)
+            step = std::make_unique<transform>();
+        change(*step);
+    }
+    change(selected());
+}
+
+void solve_geometry::transform_by_current(const transform &motion, bool record) {
+    move(record, [motion](transform &moved) { moved = motion * moved; });
+}
+
+void solve_geometry::apply_transform(const transform &motion, bool record) {
+    transform unscaled = motion;
+    if (!unscaled.is_unscaled())
+        absorb_scale(unscaled, false);
+    transform_by_current(unscaled, record);
+}
+
+void solve_geometry::move_current_to(const transform &target, bool record) {
+    transform unscaled = target;
+    if (!unscaled.is_unscaled())
+        absorb_scale(unscaled, true);
+    set_current_to(unscaled, record);
+}
+
+void solve_geometry::set_current_to(const transform &target, bool record) {
+    if (record && records_steps()) {
+        const transform change = target * inverse_of(current_transform());
+        step = std::make_unique<transform>(step ? change * *step : change);
+    }
+    const bool on_second = composes_second_transform(current_evaluation_mode());
+    selected() = on_second ? target * inverse_of(second_transform()) : target;
+}
+
+void solve_geometry::translate_current(vector2 shift, bool record) {
+    move(record, [=](transform &moved) { moved.translate(shift); });
+}
+
+void solve_geometry::rotate_current_about(vector2 pivot, double sine, double cosine, bool record) {
+    transform_by_current(transform().set_rotation_about(pivot, sine, cosine), record);
+}
+
+void solve_geometry::rotate_current_by_angle(double angle, bool record) {
+    transform_by_current(transform().set_rotation_angle(angle), record);
+}
+
+void solve_geometry::offset_current_1(double change, bool record) {
+    move(record, [=](transform &moved) { moved.add_offset_1(change); });
+}
+
+void solve_geometry::offset_current_2(double change, bool record) {
+    move(record, [=](transform &moved) { moved.add_offset_2(change); });
+}
+
+void solve_geometry::scale_current_about(vector2 pivot, double factor, bool record) {
+    move(record, [=](transform &moved) { moved.scale_about(pivot, factor); });
+}
+
+void solve_geometry::scale_current_by(double factor, bool record) {
+    move(record, [=](transform &moved) { moved.scale_by(factor); });
+}
+
+void solve_geometry::set_selected_offset_1(double offset) { selected().offset_1 = offset; }
+
+void solve_geometry::absorb_scale(transform &motion, bool raw) const {
+    const bool current = !raw;
+    const double growth = motion.scale - 1.0;
+    const auto grown = [growth](double offset, double size) { return offset + growth * (size + offset); };
+    const auto keeping_position = [&] {
+        transform rigid = rotation_of(motion);
+        rigid.translation = motion.translation + growth * motion.rotate_direction(position(current));
+        return rigid;
+    };
+
+    transform absorbed;
+    switch (kind) {
+    case GRX_POINT:
+    case GRX_LINE:
+        absorbed = keeping_position();
+        break;
+    case GRX_CIRCLE:
+    case GRX_CIRCLE_IN_SET:
+        absorbed = keeping_position();
+        absorbed.offset_1 = grown(motion.offset_1, circle_radius(current));
+        absorbed.offset_2 = motion.offset_2;
+        break;
+    case GRX_ELLIPSE:
+        absorbed = keeping_position();
+        absorbed.offset_1 = grown(motion.offset_1, ellipse_major_radius(current));
+        absorbed.offset_2 = grown(motion.offset_2, ellipse_minor_radius(current));
+        break;
+    case GRX_PARAMETRIC:
+    case GRX_SPLINE:
+        absorbed = rotation_of(motion);
+        break;
+    case GRX_LINEAR_PATTERN:
+        absorbed = rotation_of(motion);
+        absorbed.offset_1 = grown(motion.offset_1, pattern_value(current));
+        break;
+    case GRX_CIRCULAR_PATTERN:
+        break;
+    case GRX_OFFSET_OF_CURVE:
+    case GRX_OFFSET_OF_ELLIPSE:
+        absorbed.offset_1 = grown(motion.offset_1, offset_distance(current));
+        break;
+    default:
+        return;
+    }
+    motion = absorbed;
+}
+
+// ---- Stages ----
+
+void solve_geometry::reset_current_transform(bool to_raw_values) {
+    const bool cancels_second = composes_second_transform(current_evaluation_mode()) && !is_re_solve() &&
+                                (to_raw_values || !starts_fresh);
+    selected() = cancels_second ? inverse_of(second_transform()) : transform();
+}
+
+bool solve_geometry::is_back_at_raw_values() const {
+    return composes_second_transform(current_evaluation_mode()) &&
+           selected_transform() == inverse_of(second_transform());
+}
+
+void solve_geometry::reset_selected_transform() { selected().set_identity(); }
+
+void solve_geometry::reset_main_transforms() { transforms.fill(transform()); }
+
+void solve_geometry::reset_transforms() {
+    reset_main_transforms();
+    if (step)
+        step->set_identity();
+    if (saved_step)
+        saved_step->set_identity();
+}
+
+void solve_geometry::store_inverse_transform() {
+    transforms[SECOND_TRANSFORM] = inverse_of(transforms[FIRST_TRANSFORM]);
+}
+
+void solve_geometry::invert_selected_transform() { selected() = inverse_of(selected()); }
+
+void solve_geometry::exchange_transforms() {
+    const transform old_first = transforms[FIRST_TRANSFORM];
+    transforms[FIRST_TRANSFORM] = inverse_of(transforms[SECOND_TRANSFORM]);
+    transforms[SECOND_TRANSFORM] = inverse_of(old_first);
+    if (step && saved_step)
+        std::swap(step, saved_step);
+}
+
+void solve_geometry::commit_transforms(bool keep) {
+    transform &working = selected();
+    transform &second = transforms[SECOND_TRANSFORM];
+    switch (current_evaluation_mode()) {
+    case MODE_FIRST:
+        second = is_re_solve() ? inverse_of(working) : working;
+        working.set_identity();
+        break;
+    case MODE_THIRD:
+        working.set_identity();
+        break;
+    case MODE_THIRD_ON_SECOND:
+        working = keep ? transforms[FIRST_TRANSFORM] : inverse_of(second);
+        [[fallthrough]];
+    case MODE_FIRST_ON_SECOND:
+        // The raw values hold the last solution by now, so its inverse leads back to the drawing.
+        second = inverse_of(working);
+        if (starts_fresh || is_re_solve())
+            working.set_identity();
+        else if (step)
+            working = inverse_of(*step) * working;
+        break;
+    case MODE_UNMOVED:
+    case MODE_THIRD_AGAINST_FIRST:
+        break;
+    }
+
+    if (step && records_steps()) {
+        if (!saved_step)
+            saved_step = std::make_unique<transform>();
+        *saved_step = std::exchange(*step, transform());
+    }
+}
+
+void solve_geometry::take_transforms_from_source() { transforms = source_geometry().transforms; }
+
+void solve_geometry::free_saved_transforms() {
+    step.reset();
+    saved_step.reset();
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,110 @@
+#include "engine/nodes/shapes/solve_scalar.h"
+
+#include "engine/base/callback_dispatch.h"
+
+#include <cmath>
+#include <utility>
+
+namespace sketch_solver {
+
+namespace {
+
+bool is_on_second() { return composes_second_transform(current_evaluation_mode()); }
+
+bool is_re_solve() { return current_mode_record().from_saved_solution; }
+
+} // namespace
+
+solve_scalar::solve_scalar(void *application_variable, bool is_own)
+    : solve_geometry(application_variable, GRX_VALUE, is_own) {}
+
+// ---- The value ----
+
+double solve_scalar::value(bool current) const { return maps(current) ? base + current_delta() : base; }
+
+double solve_scalar::current_delta() const {
+    return delta(selected_slot()) + (is_on_second() ? delta(SECOND_TRANSFORM) : 0.0);
+}
+
+void solve_scalar::set_value(double target) {
+    if (current_evaluation_mode() != MODE_UNMOVED)
+        delta(selected_slot()) = target - base - (is_on_second() ? delta(SECOND_TRANSFORM) : 0.0);
+}
+
+void solve_scalar::set_base(double measured) {
+    base = free ? frustum::variable_start_value(application_geometry) : measured;
+}
+
+bool solve_scalar::is_within(double limit) const { return std::abs(value()) <= limit; }
+
+bool solve_scalar::radii_unchanged() const {
+    return std::abs(delta(FIRST_TRANSFORM) - delta(THIRD_TRANSFORM)) < linear_resolution();
+}
+
+rigid_frame solve_scalar::frame_record(transform_slot slot) const {
+    return {{base + delta(slot), 0.0}, {}, FRAME_POINT};
+}
+
+// ---- The application ----
+
+void solve_scalar::read_start_sign() {
+    if (free)
+        return;
+    sign = frustum::variable_dist_start_sign(application_geometry);
+    if (sign != GRX_VDIST_POSITIVE && sign != GRX_VDIST_NEGATIVE)
+        sign = base >= 0.0 ? GRX_VDIST_POSITIVE : GRX_VDIST_NEGATIVE;
+}
+
+void solve_scalar::hand_back() const { frustum::variable_new_value(value(), application_geometry); }
+
+void solve_scalar::report_status(g_status_code old_status, g_status_code new_status) const {
+    if (old_status != new_status)
+        frustum::v_status(old_status, new_status, application_geometry);
+}
+
+// ---- Stages ----
+
+void solve_scalar::clear_deltas() {
+    if (!is_on_second())
+        reset_main_transforms();
+}
+
+void solve_scalar::settle_delta(bool to_base) {
+    if (!is_on_second() || is_re_solve())
+        delta(selected_slot()) = 0.0;
+    else if (to_base && std::abs(current_delta()) > epsilon)
+        delta(selected_slot()) = -delta(SECOND_TRANSFORM);
+}
+
+void solve_scalar::store_inverse_delta() { delta(SECOND_TRANSFORM) = -delta(FIRST_TRANSFORM); }
+
+void solve_scalar::invert_delta() {
+    if (!is_on_second())
+        delta(selected_slot()) = -delta(selected_slot());
+}
+
+void solve_scalar::exchange_deltas() {
+    if (!is_on_second())
+        return;
+    double &working = delta(selected_slot());
+    working = -std::exchange(delta(SECOND_TRANSFORM), -working);
+}
+
+void solve_scalar::commit_deltas(bool keep) {
+    const evaluation_mode mode = current_evaluation_mode();
+    double &working = delta(selected_slot());
+    double &second = delta(SECOND_TRANSFORM);
+    if (mode == MODE_THIRD_ON_SECOND)
+        working = keep ? delta(FIRST_TRANSFORM) : -second;
+
+    if (mode == MODE_FIRST)
+        second = is_re_solve() ? -working : working;
+    else if (is_on_second())
+        second = -working;
+
+    const bool continues = is_on_second() && !starts_fresh && !is_re_solve();
+    if (!continues)
+        working = 0.0;
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,414 @@
+#include "engine/numeric/analysis/redundancy_analysis.h"
+
+#include "engine/graph/d_node.h"
+#include "engine/graph/graph_contents.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/numeric/cluster/rigid_motion_slack.h"
+#include "engine/numeric/iteration/cluster_stepper.h"
+#include "engine/numeric/iteration/start_values.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+namespace sketch_solver {
+namespace {
+
+/// Each implied constraint costs a trial solve of the whole cluster. Beyond this product of dependent rows
+/// and unknowns they are not tried, and count as a surplus.
+constexpr double most_trial_work = 2e5;
+
+constexpr int most_iterations = 40;
+constexpr int most_halvings = 20;
+constexpr double sufficient_decrease = 0.99;
+/// A step that its bounds cut down to less than this comes from a nearly singular place.
+constexpr double least_useful_fraction = 1e-4;
+
+/// Far beyond the resolutions, yet small beside the single parts of a large cluster.
+constexpr double slight_perturbation = 0.1;
+
+constexpr trial_pass trial_passes[] = {trial_pass::alignments, trial_pass::perpendicular_or_several_freedoms,
+                                       trial_pass::plain_dimensions, trial_pass::tangencies,
+                                       trial_pass::shared_values};
+
+bool any_equation(const equation &) { return true; }
+bool is_dropped(const equation &member) { return member.first_row == ROWS_DROPPED; }
+bool is_held_back(const equation &member) { return member.first_row == ROWS_HELD_BACK; }
+bool is_in_force(const equation &member) { return member.first_row >= ROWS_NONE; }
+
+/// Two rows that depend only on each other say the same twice. That is the user's to resolve.
+bool are_twins(const std::vector<bool> &row_flags, int rows) {
+    return std::count(row_flags.begin(), row_flags.begin() + rows, false) == 2;
+}
+
+/// A constraint that is only proposed must not be accepted for being implied.
+bool is_autoconstraining(const numeric_cluster &cluster) {
+    const graph_contents *graph = cluster.origin->top_owner();
+    return graph && graph->kind() == KIND_AUTOCONSTRAIN;
+}
+
+} // namespace
+
+redundancy_analysis::redundancy_analysis(cluster_stepper &cluster_steps)
+    : stepper(cluster_steps), cluster(stepper.cluster) {}
+
+/// Appends the rows of the equations that pass the test; answers whether there were any.
+template <class Test>
+bool redundancy_analysis::give_rows(Test test) {
+    bool given = false;
+    cluster.for_each_equation([&](equation &member) {
+        if (test(member)) {
+            cluster.append_rows(member);
+            given = true;
+        }
+    });
+    return given;
+}
+
+/// Makes a system of just the equations that pass the test. Those that were set aside stay so otherwise.
+template <class Test>
+void redundancy_analysis::renumber_rows(Test test) {
+    cluster.rows = 0;
+    cluster.for_each_equation([&](equation &member) {
+        if (test(member))
+            cluster.append_rows(member);
+        else if (member.has_rows())
+            member.first_row = ROWS_NONE;
+    });
+}
+
+// Some dependencies show only where the logical constraints hold, and hold well enough for rounding errors to
+// be all that is left of a dependent row.
+bool redundancy_analysis::finds_nothing_redundant() {
+    if (!stepper.has_independent_rows())
+        return false;
+    bool has_logic = false;
+    cluster.for_each_equation([&](const equation &member) { has_logic |= member.is_redundancy_candidate(); });
+    if (!has_logic)
+        return true;
+
+    start_values start;
+    start.save(cluster);
+    const bool logic_holds = solve_logical_constraints() && polish();
+    renumber_rows(any_equation);
+    if (logic_holds && stepper.has_independent_rows())
+        return true;
+    start.restore(cluster);
+    return false;
+}
+
+/// From within the resolutions to the rounding level, which at a regular place takes a step or two.
+bool redundancy_analysis::polish() {
+    constexpr int most_steps = 2;
+    for (int steps = 0; steps < most_steps && !stepper.converged(accuracy::rounding); ++steps) {
+        stepper.fill_jacobian();
+        if (!stepper.find_newton_step() || !stepper.step_check())
+            return false;
+        stepper.apply_step();
+        stepper.merit();
+    }
+    return stepper.converged(accuracy::rounding);
+}
+
+redundancy_verdict redundancy_analysis::classify_redundancy() {
+    // When the logical constraints are independent where they hold, the rank of all rows there decides.
+    const bool logic_holds = solve_logical_constraints();
+    if (logic_holds) {
+        const rank_result logic = stepper.rank_test();
+        if (logic.extra == 0 && logic.rank == cluster.rows)
+            return all_rows_independent() || independent_at_another_place() ? redundancy_verdict::consistent
+                                                                            : redundancy_verdict::conflicting;
+    }
+
+    renumber_rows(any_equation);
+    if (is_autoconstraining(cluster))
+        return redundancy_verdict::conflicting;
+    if (cluster.pass == cluster_pass::thorough) {
+        const double dependent_rows = cluster.rows - stepper.rank_test().rank;
+        return dependent_rows * cluster.unknowns <= most_trial_work ? classify_thoroughly()
+                                                                    : redundancy_verdict::conflicting;
+    }
+    return logic_holds && stepper.rank_test().rank == cluster.rows
+               ? redundancy_verdict::consistent_without_ratio
+               : redundancy_verdict::conflicting;
+}
+
+// Elimination sees a dependency only where the logical constraints hold to the rounding level.
+std::optional<redundancy_verdict> redundancy_analysis::classify_by_elimination(const start_values &drawn) {
+    const auto judge_dimensions = [this] {
+        renumber_rows(is_in_force);
+        return stepper.rank_test().rank == cluster.rows ? redundancy_verdict::consistent
+                                                        : redundancy_verdict::conflicting;
+    };
+    start_values perturbed;
+    perturbed.save(cluster);
+    if (solve_logical_constraints() && polish() && stepper.has_independent_rows())
+        return judge_dimensions();
+
+    // Most drawings hold their logical constraints already, which saves the dearest part. But a drawing may
+    // be in a special position.
+    const bool may_drop = cluster.pass == cluster_pass::thorough && !is_autoconstraining(cluster);
+    for (const start_values *start : {&drawn, &std::as_const(perturbed)}) {
+        start->restore(cluster);
+        if (may_drop && drop_all_implied_constraints())
+            return judge_dimensions();
+        restore_dropped();
+    }
+    perturbed.restore(cluster);
+    renumber_rows(any_equation);
+    return may_drop ? std::nullopt : std::optional(redundancy_verdict::conflicting);
+}
+
+/// What `drop_implied_constraints` does, with one proof for all: a large drawing that has one implied
+/// constraint may have hundreds. The logical constraints must be those that have rows. Answers whether they
+/// are independent now.
+bool redundancy_analysis::drop_all_implied_constraints() {
+    if (!settle_dependent_system())
+        return false;
+    std::vector<bool> flags;
+    stepper.rank_test(&flags);
+    if (are_twins(flags, cluster.rows))
+        return false;
+
+    const std::vector<bool> surplus = find_surplus_rows(stepper.jacobian);
+    cluster.for_each_equation([&](equation &member) {
+        if (member.has_rows() && member.row_count == 1 && member.can_drop() && surplus[member.first_row])
+            member.drop(true);
+    });
+    renumber_rows([](const equation &member) { return member.has_rows(); });
+    stepper.perturb(slight_perturbation);
+    return trial_solve(trial_mode::plain) && polish() && !unsatisfied_set_aside() &&
+           stepper.has_independent_rows();
+}
+
+/// Solves rows that depend on each other where they hold, and nearly so around there, where Newton's steps
+/// run wild. A damping that falls with the residuals tames them and still closes in fast.
+bool redundancy_analysis::settle_dependent_system() {
+    constexpr double least_damping = 1e-6;
+    stepper.start_equations();
+    for (int iteration = 0; iteration < most_iterations; ++iteration) {
+        stepper.refresh_equations();
+        const double typical_residual = std::sqrt(stepper.merit() / cluster.rows);
+        if (stepper.converged(accuracy::rounding))
+            return true;
+        stepper.fill_jacobian();
+        if (!stepper.find_damped_step(std::max(typical_residual / cluster.scale, least_damping)))
+            return false;
+        stepper.bound_step();
+        if (!stepper.step_check())
+            return false;
+        stepper.apply_step();
+    }
+    return false;
+}
+
+void redundancy_analysis::restore_dropped() {
+    cluster.for_each_equation([&](equation &member) {
+        if (is_dropped(member)) {
+            member.drop(false);
+            cluster.append_rows(member);
+        }
+    });
+}
+
+bool redundancy_analysis::solve_logical_constraints() {
+    renumber_rows([](const equation &member) { return member.is_redundancy_candidate(); });
+    return trial_solve(trial_mode::plain);
+}
+
+bool redundancy_analysis::all_rows_independent() {
+    renumber_rows(any_equation);
+    const rank_result all = stepper.rank_test();
+    return all.rank + all.extra == cluster.rows || (all.rank == cluster.rows && !over_determined());
+}
+
+/// The perturbation may have hit a singular place by chance. A true surplus shows everywhere.
+bool redundancy_analysis::independent_at_another_place() {
+    if (over_determined())
+        return false;
+    stepper.perturb(-0.5);
+    const bool logic_holds = solve_logical_constraints();
+    return all_rows_independent() && logic_holds;
+}
+
+redundancy_verdict redundancy_analysis::classify_thoroughly() {
+    renumber_rows([](const equation &) { return false; });
+    if (!trial_solve(trial_mode::pass_by_pass)) {
+        renumber_rows(any_equation);
+        return over_determined() ? redundancy_verdict::conflicting : redundancy_verdict::refused;
+    }
+
+    // All logical constraints hold now, so their dependencies show in the rank.
+    cluster.for_each_equation([](equation &member) { member.kept = false; });
+    give_rows(is_dropped);
+    const bool dropped = drop_implied_constraints();
+
+    // The dimensions join: each must add to the rank.
+    const int logic_deficiency = cluster.rows - stepper.rank_test().rank;
+    renumber_rows(is_in_force);
+    const int deficiency = cluster.rows - stepper.rank_test().rank;
+    if (dropped)
+        return deficiency == 0 ? redundancy_verdict::consistent : redundancy_verdict::conflicting;
+    if (over_determined())
+        return redundancy_verdict::conflicting;
+    return deficiency == logic_deficiency ? redundancy_verdict::consistent_without_ratio
+                                          : redundancy_verdict::refused;
+}
+
+/// Takes one dependent constraint after the other out of force, and proves each time that the rest implies
+/// it: it must hold again when the rest has been solved from another start. Answers whether any has gone for
+/// good.
+bool redundancy_analysis::drop_implied_constraints() {
+    bool dropped = false;
+    for (;;) {
+        stepper.fill_jacobian();
+        const dependent_row found = find_dependent_row(false);
+        if (!found.owner)
+            return dropped;
+        found.owner->drop(true);
+        renumber_rows([](const equation &member) { return member.has_rows(); });
+
+        stepper.perturb(1.0);
+        dropped = trial_solve(trial_mode::after_drop);
+        give_rows(is_held_back);
+        if (!dropped)
+            restore_dropped();
+        if (!dropped || found.deficiency == 1)
+            return dropped;
+    }
+}
+
+bool redundancy_analysis::over_determined() const {
+    const bool floats = cluster.fixed_code_count == cluster.fixed_radius_count;
+    return cluster.rows > cluster.unknowns || (floats && slack_test(cluster));
+}
+
+/// Whether the equations with rows, and in passes those that join them, can hold together.
+bool redundancy_analysis::trial_solve(trial_mode mode) {
+    cluster.begin_stage_members();
+    escaped = false;
+    bool holds = true;
+    if (mode != trial_mode::pass_by_pass) {
+        holds = solve_and_check(mode);
+    } else {
+        for (const trial_pass pass : trial_passes) {
+            const auto joins = [&](const equation &member) {
+                return member.first_row == ROWS_NONE && !member.counts_in_mode(pass);
+            };
+            holds = holds && (!give_rows(joins) || solve_and_check(mode));
+        }
+    }
+    stepper.try_fallbacks();
+    return holds;
+}
+
+/// Solves until all that has been set aside holds too. What does not was not dependent after all: it gets its
+/// rows back for good, so this ends.
+bool redundancy_analysis::solve_and_check(trial_mode mode) {
+    while (iterate(mode)) {
+        const constraint_record *violated = unsatisfied_set_aside();
+        if (!violated)
+            return true;
+        if (violated->state == constraint_state::redundant)
+            return false;
+        cluster.append_rows(*violated->equation);
+        violated->equation->kept = true;
+        stepper.perturb(1.0);
+    }
+    return false;
+}
+
+const constraint_record *redundancy_analysis::unsatisfied_set_aside() const {
+    const auto found = std::ranges::find_if(cluster.constraints, [](const constraint_record &record) {
+        return record.equation && !is_in_force(*record.equation) && record.connection->is_d_node() &&
+               !record.connection->check_satisfied(CHECK_IN_CLUSTER);
+    });
+    return found != cluster.constraints.end() ? &*found : nullptr;
+}
+
+bool redundancy_analysis::iterate(trial_mode mode) {
+    stepper.start_equations();
+    double merit = stepper.merit();
+    for (int iteration = 0; iteration < most_iterations; ++iteration) {
+        stepper.refresh_equations();
+        if (stepper.any_changed())
+            merit = stepper.merit();
+        if (stepper.converged(accuracy::resolution))
+            return true;
+        if (stepper.snap_all())
+            merit = stepper.merit();
+
+        if (take_step(merit) == step_outcome::stuck) {
+            if (!set_dependent_row_aside(mode))
+                break;
+            stepper.perturb(1.0);
+            merit = stepper.merit();
+        }
+    }
+    stepper.merit();
+    return stepper.converged(accuracy::resolution);
+}
+
+redundancy_analysis::step_outcome redundancy_analysis::take_step(double &merit) {
+    stepper.fill_jacobian();
+    if (!stepper.find_newton_step())
+        return step_outcome::stuck;
+    if (stepper.bound_step() < least_useful_fraction && !escaped) {
+        escaped = true;
+        stepper.perturb(1.0);
+        merit = stepper.merit();
+        return step_outcome::moved;
+    }
+    if (!stepper.step_check())
+        return step_outcome::stuck;
+
+    for (int attempt = 0; attempt < most_halvings; ++attempt) {
+        stepper.apply_step();
+        if (const double reached = stepper.merit(); reached <= sufficient_decrease * merit) {
+            merit = stepper.wrap_parameters(true) || stepper.any_changed() ? stepper.merit() : reached;
+            return step_outcome::moved;
+        }
+        stepper.undo_step();
+        stepper.step.scale(0.5);
+    }
+    return step_outcome::stuck;
+}
+
+bool redundancy_analysis::set_dependent_row_aside(trial_mode mode) {
+    equation *owner = mode == trial_mode::plain ? nullptr : find_dependent_row(true).owner;
+    if (!owner)
+        return false;
+    owner->first_row = mode == trial_mode::pass_by_pass ? ROWS_DROPPED : ROWS_HELD_BACK;
+    renumber_rows([](const equation &member) { return member.has_rows(); });
+    return true;
+}
+
+/// Looks in the last Jacobian for the last equation that depends on others and may go. With `widen` a nearly
+/// singular system counts as singular.
+redundancy_analysis::dependent_row redundancy_analysis::find_dependent_row(bool widen) const {
+    std::vector<bool> flags;
+    const rank_result found = find_rank(stepper.jacobian, &flags, {.widen = widen});
+    const int deficiency = cluster.rows - found.rank - (widen ? found.extra : 0);
+
+    if (deficiency <= 0 || are_twins(flags, cluster.rows))
+        return {};
+
+    for (const int row_count : {1, deficiency}) {
+        equation *last = nullptr;
+        cluster.for_each_equation([&](equation &member) {
+            if (!member.has_rows() || member.row_count != row_count || member.kept || !member.can_drop())
+                return;
+            const auto first = flags.begin() + member.first_row;
+            if (std::count(first, first + row_count, true) == 0 &&
+                (!last || member.first_row > last->first_row))
+                last = &member;
+        });
+        if (last)
+            return {last, deficiency};
+    }
+    return {};
+}
+
+} // namespace sketch_solver

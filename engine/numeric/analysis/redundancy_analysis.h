@@ -1,0 +1,83 @@
+#pragma once
+
+#include "engine/numeric/equations/equation.h"
+
+#include <optional>
+
+namespace sketch_solver {
+
+class cluster_stepper;
+class numeric_cluster;
+class start_values;
+struct constraint_record;
+
+enum class redundancy_verdict {
+    conflicting,             ///< a row is a surplus that could contradict the others
+    refused,                 ///< neither shown to be sound nor to be over-defined
+    consistent,              ///< the rows in force are independent where the logical constraints hold
+    consistent_without_ratio ///< the same, but the conditioning is not known
+};
+
+/// Finds out what it means that the rows of a cluster depend on each other.
+///
+/// A dimension that others determine is always a surplus, whatever its value. A logical constraint that
+/// others imply, as the third altitude through the crossing of two, is harmless. Trial solves tell the two
+/// apart; the thorough pass also takes the implied constraints out of force. Moves the members.
+class redundancy_analysis {
+public:
+    explicit redundancy_analysis(cluster_stepper &cluster_steps);
+
+    /// The quick proof that most clusters get by with; it needs no singular values. After a no, which proves
+    /// nothing, the members stand where they stood.
+    bool finds_nothing_redundant();
+    /// Afterwards exactly the equations that are in force have rows.
+    redundancy_verdict classify_redundancy();
+    /// The same without the help of singular values, which a large system cannot afford. `drawn` is the place
+    /// before the perturbation. No answer leaves all as it was.
+    std::optional<redundancy_verdict> classify_by_elimination(const start_values &drawn);
+
+private:
+    /// What a trial solve does when its system is singular.
+    enum class trial_mode {
+        plain,        ///< gives up
+        pass_by_pass, ///< admits the equations by kinds, and sets dependent ones aside as ROWS_DROPPED
+        after_drop    ///< sets dependent ones aside as ROWS_HELD_BACK
+    };
+    enum class step_outcome { moved, stuck };
+
+    struct dependent_row {
+        equation *owner = nullptr; ///< null when no equation can go
+        int deficiency = 0;
+    };
+
+    bool solve_logical_constraints();
+    bool polish();
+    bool all_rows_independent();
+    bool independent_at_another_place();
+    bool drop_all_implied_constraints();
+    bool settle_dependent_system();
+    void restore_dropped();
+    redundancy_verdict classify_thoroughly();
+    bool drop_implied_constraints();
+    bool over_determined() const;
+
+    bool trial_solve(trial_mode mode);
+    bool solve_and_check(trial_mode mode);
+    bool iterate(trial_mode mode);
+    step_outcome take_step(double &merit);
+    bool set_dependent_row_aside(trial_mode mode);
+    dependent_row find_dependent_row(bool widen) const;
+    const constraint_record *unsatisfied_set_aside() const;
+
+    template <class Test>
+    bool give_rows(Test test);
+    template <class Test>
+    void renumber_rows(Test test);
+
+    cluster_stepper &stepper;
+    numeric_cluster &cluster;
+    /// The running trial solve has left a place where its steps came to nothing.
+    bool escaped = false;
+};
+
+} // namespace sketch_solver

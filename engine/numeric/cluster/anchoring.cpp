@@ -1,0 +1,175 @@
+#include "engine/numeric/cluster/anchoring.h"
+
+#include "engine/graph/d_node.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/numeric/cluster/component_roles.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/placement/geometry/kind_freedoms.h"
+
+#include <algorithm>
+#include <cassert>
+
+namespace sketch_solver {
+namespace {
+
+void anchor(member_record &record, int component) {
+    set_var_fixed(record, component, component_fix::anchored);
+}
+
+/// Two lines that cross, or that are one, leave a scaling about a point of theirs open.
+bool referred_geometry_gives_size(const numeric_cluster &cluster) {
+    const std::vector<member_record> &referred = cluster.referred;
+    if (referred.size() == 1)
+        return !referred.front().node->is_free_simple_node();
+    if (referred.size() != 2)
+        return !referred.empty();
+    const g_node &first = *referred.front().node;
+    const g_node &second = *referred.back().node;
+    return !first.is_line() || !second.is_line() ||
+           (first.same_direction_label(second) && !first.same_set(second));
+}
+
+/// False when a constraint prescribes a length, and also when none has to do with lengths at all.
+bool constraints_leave_size_open(const numeric_cluster &cluster) {
+    const auto is_scale_free = [](const constraint_record &record) {
+        return record.connection->has_no_fixed_value();
+    };
+    const auto is_angular = [](const constraint_record &record) {
+        return record.connection->is_angular_d_node();
+    };
+    return std::ranges::all_of(cluster.constraints, is_scale_free) &&
+           !std::ranges::all_of(cluster.constraints, is_angular);
+}
+
+/// Whether scaling would change anything: there is a radius or a length, two distinct points, or parallel
+/// lines.
+bool members_have_size(const numeric_cluster &cluster) {
+    const g_node *first_point = nullptr;
+    for (auto member = cluster.members.begin(); member != cluster.members.end(); ++member) {
+        const g_node &geometry = *member->node;
+        const auto is_parallel = [&](const member_record &other) {
+            return other.node->same_direction_label(geometry);
+        };
+        if (geometry.is_point()) {
+            if (first_point && !first_point->same_set(geometry))
+                return true;
+            first_point = first_point ? first_point : &geometry;
+        } else if (geometry.is_line()) {
+            if (std::ranges::any_of(cluster.referred, is_parallel) ||
+                std::any_of(member + 1, cluster.members.end(), is_parallel))
+                return true;
+        } else if (geometry.kind() != GRX_HUB) {
+            return true;
+        }
+    }
+    return false;
+}
+
+bool anchor_radius(numeric_cluster &cluster) {
+    const auto anchor_if_free = [](member_record &record, int component) {
+        const bool was_free = !var_fixed(record, component);
+        if (was_free)
+            anchor(record, component);
+        return was_free;
+    };
+    for (member_record &record : cluster.members) {
+        const g_node &geometry = *record.node;
+        if (geometry.is_circle_kind() && geometry.freedoms_left() == kind_freedoms(GRX_CIRCLE) &&
+            anchor_if_free(record, COMPONENT_RADIUS))
+            return true;
+        if (geometry.kind() == GRX_ELLIPSE && (anchor_if_free(record, COMPONENT_MAJOR_RADIUS) ||
+                                               anchor_if_free(record, COMPONENT_MINOR_RADIUS)))
+            return true;
+    }
+    return false;
+}
+
+bool fix_lone_ellipse(const numeric_cluster &cluster, member_record &ellipse) {
+    // Count what is determined, and note the components that are so by a constraint of their own.
+    std::array<bool, max_components> covered{};
+    int taken = 0;
+    for (const int component : {COMPONENT_ROTATION, COMPONENT_MAJOR_RADIUS, COMPONENT_MINOR_RADIUS}) {
+        covered[component] = var_fixed(ellipse, component);
+        taken += covered[component];
+    }
+    for (const constraint_record &record : cluster.constraints) {
+        const connector &connection = *record.connection;
+        if (connection.is_r_node())
+            covered[connection.type == GRX_MAJOR_RADIUS ? COMPONENT_MAJOR_RADIUS : COMPONENT_MINOR_RADIUS] =
+                true;
+        else if (connection.is_angular_d_node())
+            covered[COMPONENT_ROTATION] = true;
+        taken += connection.is_d_node() ? connection.as_d_node()->freedoms_taken : 1;
+    }
+    if (taken >= ellipse.component_count)
+        return false;
+
+    const bool holds_rotation = !covered[COMPONENT_ROTATION];
+    if (holds_rotation) {
+        anchor(ellipse, COMPONENT_ROTATION);
+        ++taken;
+    }
+    const int open_radii = !covered[COMPONENT_MAJOR_RADIUS] + !covered[COMPONENT_MINOR_RADIUS];
+    if (taken + open_radii > ellipse.component_count)
+        return holds_rotation;
+    for (const int radius : {COMPONENT_MAJOR_RADIUS, COMPONENT_MINOR_RADIUS})
+        if (!covered[radius])
+            anchor(ellipse, radius);
+    return true;
+}
+
+} // namespace
+
+void anchor_rigid_motion(numeric_cluster &cluster) {
+    if (!cluster.referred.empty() || cluster.is_local())
+        return;
+    const auto placed = std::ranges::find_if(
+        cluster.members, [](const member_record &record) { return record.node->has_position_kind(); });
+    if (placed != cluster.members.end()) {
+        anchor(*placed, COMPONENT_X);
+        anchor(*placed, COMPONENT_Y);
+    }
+    const auto directed = std::ranges::find_if(cluster.members, [](const member_record &record) {
+        return rotation_component(record.node->kind()) != no_component;
+    });
+    if (directed != cluster.members.end())
+        anchor(*directed, rotation_component(directed->node->kind()));
+}
+
+bool anchor_scale(numeric_cluster &cluster) {
+    const auto can_scale = [](const member_record &record) { return record.node->is_free_simple_node(); };
+    const bool is_open = cluster.has_real_geometry && !referred_geometry_gives_size(cluster) &&
+                         constraints_leave_size_open(cluster) &&
+                         std::ranges::all_of(cluster.members, can_scale) && members_have_size(cluster);
+    return !is_open || anchor_radius(cluster);
+}
+
+std::optional<std::array<int, 2>> find_gauge_columns(const numeric_cluster &cluster) {
+    std::optional<int> first;
+    for (const member_record &record : cluster.members) {
+        for (int component = 0; component < record.component_count; ++component) {
+            if (!is_position_component(record.node->kind(), component) || var_fixed(record, component))
+                continue;
+            if (first)
+                return std::array{*first, record.columns[component]};
+            first = record.columns[component];
+            break;
+        }
+    }
+    return std::nullopt;
+}
+
+bool fix_lone_curve(numeric_cluster &cluster) {
+    assert(cluster.members.size() == 1);
+    member_record &record = cluster.members.front();
+    const g_node &curve = *record.node;
+    if (curve.kind() == GRX_ELLIPSE)
+        return fix_lone_ellipse(cluster, record);
+    if (curve.kind() != GRX_CIRCLE || curve.radius_freedoms_taken() > 0 ||
+        curve.freedoms_taken_by_links() >= kind_freedoms(GRX_CIRCLE))
+        return false;
+    anchor(record, COMPONENT_RADIUS);
+    return true;
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,94 @@
+#include "engine/numeric/cluster/aspect_paths.h"
+
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
+
+#include <numeric>
+
+namespace sketch_solver {
+namespace {
+
+int find_root(std::vector<int> &parents, int index) {
+    while (parents[index] != index)
+        index = parents[index] = parents[parents[index]];
+    return index;
+}
+
+/// By how many quarter turns, counter-clockwise, the far direction of a connection lies from that at `end`.
+int quarter_turns(const link_end &end) {
+    const d_node &connection = *end.dimension();
+    const int code = connection.chirality();
+    if (end.owner_node()->same_direction_label(*end.far_node()))
+        return code == OPPOSED_LEFT || code == OPPOSED_RIGHT ? 2 : 0;
+    const bool second_is_left = code == SAME_LEFT || code == OPPOSED_LEFT;
+    return second_is_left == (&end == connection.first_end) ? 1 : 3;
+}
+
+} // namespace
+
+int aspect_paths::index_of(int own_code) const {
+    return own_code > 0 ? own_code - 1 : static_cast<int>(cluster.members.size()) - own_code - 1;
+}
+
+void aspect_paths::find_classes(connection_aspect aspect) {
+    std::vector<int> &forest = parents[aspect];
+    forest.resize(cluster.members.size() + cluster.referred.size());
+    std::iota(forest.begin(), forest.end(), 0);
+    const auto tie = [&](int first_code, int second_code) {
+        if (first_code == 0 || second_code == 0)
+            return;
+        const int root = find_root(forest, index_of(first_code));
+        forest[root] = find_root(forest, index_of(second_code));
+    };
+
+    for (const constraint_record &record : cluster.constraints) {
+        const d_node *dimension = record.connection->as_d_node();
+        if (dimension && dimension->has_aspect(aspect) && record.state == constraint_state::in_force)
+            tie(numeric_cluster::own_code_of(dimension->first_end_node()),
+                numeric_cluster::own_code_of(dimension->second_end_node()));
+    }
+    if (cluster.pass == cluster_pass::thorough)
+        for (const member_record &record : cluster.members)
+            tie(record.own_code, record.alias);
+}
+
+bool aspect_paths::has_aspect_path(const g_node &first, const g_node &second, connection_aspect aspect) {
+    std::vector<int> &forest = parents[aspect];
+    if (forest.empty())
+        find_classes(aspect);
+    return find_root(forest, index_of(first.cluster_record->own_code)) ==
+           find_root(forest, index_of(second.cluster_record->own_code));
+}
+
+std::optional<direction_pair> direction_chains::code_from(const g_node &geometry) {
+    constexpr direction_pair codes[] = {SAME_LEFT, SAME_LEFT, OPPOSED_LEFT, SAME_RIGHT};
+    while (!turns.contains(&geometry)) {
+        if (searched == reached.size())
+            return std::nullopt;
+        reach_neighbours_of(*reached[searched++]);
+    }
+    return codes[turns[&geometry]];
+}
+
+void direction_chains::reach(g_node *geometry, int quarter_turns) {
+    if (turns.try_emplace(geometry, quarter_turns % 4).second)
+        reached.push_back(geometry);
+}
+
+void direction_chains::reach_neighbours_of(g_node &from) {
+    const int from_turns = turns[&from];
+    for (const link_end *end : from.links.all())
+        if (const d_node &connection = *end->dimension();
+            connection.has_aspect(ASPECT_DIRECTION) && connection.chirality() != 0)
+            reach(end->far_node(), from_turns + quarter_turns(*end->partner_end()));
+
+    // The copies of a geometry in split parts have its direction.
+    if (!from.cluster_record)
+        return;
+    for (g_node *copy : from.owned_nodes)
+        reach(copy, from_turns);
+    if (g_node *original = from.companion_node())
+        reach(original, from_turns);
+}
+
+} // namespace sketch_solver

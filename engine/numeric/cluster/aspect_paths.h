@@ -1,0 +1,53 @@
+#pragma once
+
+#include "engine/graph/d_node.h"
+#include "engine/placement/sides/side_codes.h"
+
+#include <array>
+#include <optional>
+#include <unordered_map>
+#include <vector>
+
+namespace sketch_solver {
+
+class numeric_cluster;
+
+/// Tells which geometries of a cluster its constraints in force tie together in one aspect. In the thorough
+/// pass the copies of a geometry count as tied. Valid while the records and their aliases stay as they are.
+class aspect_paths {
+public:
+    explicit aspect_paths(const numeric_cluster &prepared_cluster) : cluster(prepared_cluster) {}
+
+    /// Both geometries must have a record.
+    bool has_aspect_path(const g_node &first, const g_node &second, connection_aspect aspect);
+
+private:
+    void find_classes(connection_aspect aspect);
+    int index_of(int own_code) const;
+
+    const numeric_cluster &cluster;
+    /// Per aspect, once it has been asked for: a forest over the records in which each tree is one class.
+    std::array<std::vector<int>, ASPECT_NONE> parents;
+};
+
+/// Follows the parallels and perpendiculars from one geometry. Their network may span the whole sketch, so
+/// the search goes only as far as it must, and each question takes it up where the last has left it.
+class direction_chains {
+public:
+    explicit direction_chains(g_node &target) { reach(&target, 0); }
+
+    /// How the direction of the target lies to that of `geometry` by the chiralities between them, wherever
+    /// the two are now. Nothing when no chain is known.
+    std::optional<direction_pair> code_from(const g_node &geometry);
+
+private:
+    void reach(g_node *geometry, int quarter_turns);
+    void reach_neighbours_of(g_node &from);
+
+    std::vector<g_node *> reached;
+    std::size_t searched = 0; ///< so many of them have had their neighbours reached
+    /// From each of them to the target, counter-clockwise.
+    std::unordered_map<const g_node *, int> turns;
+};
+
+} // namespace sketch_solver

@@ -1,0 +1,197 @@
+#include "engine/numeric/cluster/cluster_builder.h"
+
+#include "engine/graph/d_node.h"
+#include "engine/graph/visit_mark.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/numeric/cluster/active_components.h"
+#include "engine/numeric/cluster/anchoring.h"
+#include "engine/numeric/cluster/component_roles.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/numeric/cluster/shared_unknowns.h"
+#include "engine/numeric/cluster/symmetric_start.h"
+#include "engine/numeric/equations/gauge_equation.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace sketch_solver {
+namespace {
+
+/// The component of a `source` geometry that plays the same role as `component` does in a `kind`.
+int matching_component(geometry_type_code kind, int component, geometry_type_code source) {
+    if (component == rotation_component(kind))
+        return rotation_component(source);
+    if (component == size_component(kind) && source != GRX_CIRCLE_IN_SET)
+        return size_component(source);
+    return component;
+}
+
+} // namespace
+
+bool cluster_builder::build_equations(bool reduced) {
+    return build(reduced ? equation_walk::local : equation_walk::cluster, false);
+}
+
+bool cluster_builder::build_stage_equations(bool hold_lone_curve) {
+    if (!build(equation_walk::stage, hold_lone_curve))
+        return false;
+    unify_angular_scales();
+    cluster.begin_stage_members();
+    return true;
+}
+
+bool cluster_builder::build(equation_walk walk, bool hold_lone_curve) {
+    if (!is_handled())
+        return false;
+    const bool reduced = walk != equation_walk::cluster;
+    cluster.prepare_records();
+    cluster.unknowns = cluster.rows = cluster.fixed_code_count = cluster.fixed_radius_count = 0;
+
+    identify_duplicates(cluster);
+    if (reduced)
+        anchor_rigid_motion(cluster);
+    const bool scale_anchored = anchor_scale(cluster);
+
+    // These move the geometry to where the relations hold that get no rows.
+    share_components(cluster);
+    place_symmetric_images(cluster);
+    sync_aliases(cluster);
+    for (member_record &record : cluster.members)
+        record.set_reference_point();
+
+    if (!equation_factory(cluster, walk).make_equations() || !number_rows())
+        return false;
+    lone_curve_held = hold_lone_curve && fix_lone_curve(cluster);
+    number_referred_columns();
+    number_member_columns(reduced);
+    if (!assign_extra_columns())
+        return false;
+
+    if (!scale_anchored)
+        if (const auto columns = find_gauge_columns(cluster))
+            new gauge_equation(cluster.rows++, cluster.equations, *columns);
+    cluster.regular_rows = cluster.rows;
+    return true;
+}
+
+// not handled yet: sets, patterns, curves other than ellipses, and values that are variables
+bool cluster_builder::is_handled() const {
+    const auto is_handled_geometry = [](const member_record &record) {
+        const g_node &geometry = *record.node;
+        return (geometry.is_basic_kind() || geometry.is_auxiliary_node()) && !geometry.containing_set();
+    };
+    const auto has_variable = [](const constraint_record &record) {
+        return record.connection->value_end != nullptr;
+    };
+    return std::ranges::all_of(cluster.members, is_handled_geometry) &&
+           std::ranges::all_of(cluster.referred, is_handled_geometry) &&
+           std::ranges::none_of(cluster.constraints, has_variable);
+}
+
+/// An equation may give up rows here, when it finds that another has taken over a part of its work.
+bool cluster_builder::number_rows() {
+    const visit_mark mark;
+    bool numbered = true;
+    cluster.rows = 0;
+    cluster.for_each_equation([&](equation &member) { member.mark_nodes(mark); });
+    cluster.for_each_equation([&](equation &member) {
+        const int count = member.assign_rows(mark, cluster.rows);
+        numbered &= count >= 0;
+        cluster.rows += count;
+    });
+    return numbered;
+}
+
+// A component only ever follows a record that comes before its own, referred records before members, so in
+// that order every source has its final column when it is needed.
+
+void cluster_builder::number_referred_columns() {
+    for (member_record &record : cluster.referred) {
+        for (int component = 0; component < record.component_count; ++component) {
+            if (record.owns(component))
+                give_fixed_code(record, component);
+            else
+                resolve_shared_column(record, component);
+        }
+    }
+}
+
+void cluster_builder::number_member_columns(bool share) {
+    for (member_record &record : cluster.members) {
+        if (share)
+            copy_line_sense(record);
+        for (int component = 0; component < record.component_count; ++component) {
+            if (record.alias == 0 && var_fixed(record, component))
+                give_fixed_code(record, component);
+            else if (record.alias == 0 && (!share || record.owns(component)))
+                number_own_component(record, component);
+            else
+                resolve_shared_column(record, component);
+        }
+    }
+}
+
+void cluster_builder::number_own_component(member_record &record, int component) {
+    if (component_is_active(cluster, *record.node, component)) {
+        record.columns[component] = cluster.unknowns++;
+    } else {
+        record.fixed[component] = component_fix::inactive;
+        give_fixed_code(record, component);
+    }
+}
+
+void cluster_builder::give_fixed_code(member_record &record, int component) {
+    record.columns[component] = -++cluster.fixed_code_count;
+    if (record.node->is_circle_kind() && component == COMPONENT_RADIUS)
+        ++cluster.fixed_radius_count;
+}
+
+void cluster_builder::resolve_shared_column(member_record &record, int component) {
+    const member_record &source = cluster.record_by_sharing_code(record.columns[component]);
+    const geometry_type_code kind = record.node->kind();
+    const int source_component = matching_component(kind, component, source.node->kind());
+    assert(source.has_component(source_component));
+
+    // Lines turn counter-clockwise with their unknown, ellipses clockwise.
+    if (component == rotation_component(kind))
+        record.rotation_reversed = source.rotation_reversed != (source_component != component);
+    record.columns[component] = source.columns[source_component];
+    record.fixed[component] = source.fixed[source_component];
+}
+
+/// Coincident lines share their offset, which moves each along its own normal.
+void cluster_builder::copy_line_sense(member_record &record) {
+    const int source_code = record.columns[COMPONENT_LINE_OFFSET];
+    if (!record.node->is_line() || record.owns(COMPONENT_LINE_OFFSET) || record.owns(COMPONENT_LINE_ANGLE) ||
+        source_code < 0)
+        return;
+    const member_record &source = cluster.members[source_code];
+    const bool opposed = dot(record.node->shape->direction(), source.node->shape->direction()) < 0.0;
+    record.vars.reversed = source.vars.reversed != opposed;
+}
+
+/// Geometries that share a rotation must turn alike for one step of it: all get the largest of their scales.
+void cluster_builder::unify_angular_scales() {
+    std::vector<double> scales(cluster.unknowns, 0.0);
+    const auto for_each_rotation = [&](auto action) {
+        for (member_record &record : cluster.members) {
+            const int rotation = rotation_component(record.node->kind());
+            if (record.has_component(rotation) && !var_fixed(record, rotation))
+                action(record.vars.angular_scale, scales[record.columns[rotation]]);
+        }
+    };
+    for_each_rotation([](double own, double &common) { common = std::max(common, own); });
+    for_each_rotation([](double &own, double common) { own = common; });
+}
+
+bool cluster_builder::assign_extra_columns() {
+    for (equation_list *list : {&cluster.equations, &cluster.inactive})
+        for (equation *member : list->members<equation>())
+            cluster.unknowns += member->assign_columns(cluster.unknowns);
+    for (equation *member : cluster.equations.members<equation>())
+        if (!member->link_partners())
+            return false;
+    return true;
+}
+
+} // namespace sketch_solver

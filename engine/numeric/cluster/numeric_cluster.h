@@ -1,0 +1,218 @@
+#pragma once
+
+#include "engine/base/status_codes.h"
+#include "engine/base/vector2.h"
+#include "engine/numeric/cluster/cluster_records.h"
+#include "engine/numeric/equations/equation.h"
+
+#include <algorithm>
+#include <memory>
+#include <span>
+#include <unordered_set>
+#include <vector>
+
+namespace sketch_solver {
+
+class link_end;
+class node_list;
+struct iteration_storage;
+
+/// How hard the analysis tries. Every cluster gets the quick pass first; the thorough one is for what is
+/// left when nothing else helps.
+enum class cluster_pass {
+    thorough = 0, ///< gathers through split copies and drops logical constraints that others imply
+    quick = 1     ///< stays inside one split part and refuses any redundancy
+};
+
+enum class analysis_result {
+    refused = 0,
+    accepted = 1, ///< well posed, or redundant in a way that cannot contradict
+    partial = 2   ///< over-defined, but only in a part that can be named
+};
+
+enum class iteration_result {
+    failed = 0,
+    rank_deficient = 1,
+    within_resolution = 2, ///< within the resolutions, but not as far as the arithmetic allows
+    converged = 3
+};
+
+inline bool has_converged(iteration_result result) {
+    return result == iteration_result::converged || result == iteration_result::within_resolution;
+}
+
+/// Geometries and constraints that no construction can place, to be solved as one system of equations.
+///
+/// A cluster is analysed once (`solve`) and, when accepted, iterated at every evaluation (`iterate`) by the
+/// group node that owns it from then on. The class holds the records and the system; the work is done by
+/// `cluster_builder`, `redundancy_analysis`, `newton_driver` and `drag_driver`, to which its fields are open.
+/// It owns no geometry and no connection. While its equations are built or solved these point to their
+/// records, so only one cluster can be at work at a time.
+class numeric_cluster {
+public:
+    numeric_cluster(g_node *start, cluster_pass effort);
+    numeric_cluster(const numeric_cluster &) = delete;
+    numeric_cluster &operator=(const numeric_cluster &) = delete;
+    virtual ~numeric_cluster();
+
+    // Gathering
+
+    /// Collects all that is unsolved and hangs together with the origin.
+    virtual void gather();
+    /// Makes the cluster of one geometry and up to three of its connections; null ends are left out.
+    void gather_local(g_node *geometry, link_end *first, link_end *second, link_end *third = nullptr);
+    /// After gathering: drops shared values that reach outside the cluster, and turns the computed
+    /// connections that constrain it into constraints.
+    void filter_members();
+    virtual bool is_local() const { return false; }
+
+    // Analysis and iteration
+
+    /// Gathers the cluster and decides whether it can be solved; moves nothing. `ratio`, when given,
+    /// receives the smallest singular value of an accepted system over the largest. A partial result needs
+    /// both `allow_partial` and `analyse_overdefined`. Without `analyse_unsolved` only a cluster that
+    /// `requires_numeric` is looked at.
+    analysis_result solve(double *ratio, bool allow_partial, bool analyse_unsolved, bool analyse_overdefined);
+    /// Moves the members until the constraints hold; after a failure their trial moves are dropped.
+    /// `pre_move` first carries them along with the referred geometry; `restore` puts them back after a
+    /// failure to where they stood at the call.
+    iteration_result iterate(bool allow_partial, bool pre_move, bool restore);
+    /// Measures `scale` and `centre`, which `iterate` needs.
+    void set_scale();
+    /// Brings the geometries that are best suited to anchor a free cluster to the front.
+    void order_members();
+
+    /// Whether a constraint is among those that only numeric solving can handle.
+    bool requires_numeric() const;
+    /// The freedoms of the dimensions that the analysis dropped as redundant.
+    int redundant_freedoms() const;
+    void detect_drag();
+
+    // Statuses and hand-over
+
+    /// Gives the status to members and constraints, to the latter at most RESOLVED; then moves the nodes
+    /// to `list` when one is given.
+    void set_status(node_status status, node_list *list = nullptr);
+    static void set_member_status(g_node &member, node_status status);
+    /// Moves the members, and the referred geometries that are not held.
+    void move_nodes_to(node_list &list);
+    /// Gives the cluster up as NON_ALGEBRAIC; what can be solved without it goes to `work_list`.
+    void release(node_list &list, node_list &work_list);
+    /// Files the members as solved by this cluster; their neighbours go to `work_list` to be looked at again.
+    void mark_resolved(node_list &resolved_list, node_list &work_list);
+    void hand_over_partial(node_list &list);
+    /// Marks what takes part in a dependent row as OVER_DEF and the rest as NOT_CHANGED. `spread` extends
+    /// OVER_DEF along coincidences and parallels and needs the records linked.
+    void mark_partial(bool spread);
+
+    // Membership: valid from gathering on, in constant time
+
+    bool contains(const g_node *geometry, bool in_referred, bool in_members) const;
+    bool has_member(const g_node *geometry) const { return member_nodes.contains(geometry); }
+    bool has_referred(const g_node *geometry) const { return referred_nodes.contains(geometry); }
+    bool has_constraint(const connector *connection) const { return constraint_nodes.contains(connection); }
+    /// For a member, the first member in its rigid group; any other geometry answers itself.
+    g_node *same_set_member(g_node *geometry) const;
+
+    // Records: valid between `prepare_records` and `release_records`
+
+    /// Links geometries and connections to their records and starts these afresh.
+    void prepare_records();
+    void release_records();
+    /// The record that holds the geometry's unknowns, through its alias; null when it has none.
+    member_record *record_of(const g_node *geometry);
+    g_node *record_node_of(const g_node *geometry);
+    /// The record with this `own_code`; null for 0.
+    member_record *record_by_code(int own_code);
+    /// The record with this `sharing_code`.
+    member_record &record_by_sharing_code(int code) {
+        return code >= 0 ? members[code] : referred[-code - 1];
+    }
+    /// The geometry that an alias stands for; any other geometry answers itself.
+    g_node *representative(g_node *geometry);
+    /// Those with the position label of `geometry`: the referred ones, last first, and then the members.
+    std::span<const g_node *const> geometries_at(const g_node &geometry) const;
+    static geometry_vars *vars_of(const g_node *geometry);
+    static int own_code_of(const g_node *geometry);
+    static int component_count(const g_node *geometry);
+
+    // The system of equations
+
+    /// The list that the equation of a connection joins; null when it gets none.
+    equation_list *equation_list_for(const connector *connection);
+    /// The side of the square matrices that hold the system.
+    int work_size() const { return std::max(rows, unknowns); }
+    /// Gives an equation the next rows.
+    void append_rows(equation &member) {
+        member.first_row = rows;
+        rows += member.row_count;
+    }
+    /// Visits the members of `equations` in the order in which they were made; `action` must not move them.
+    template <class Action>
+    void for_each_equation(Action action) {
+        node *member = equations.last();
+        for (int left = equations.count(); left > 0; --left, member = member->previous())
+            action(*static_cast<equation *>(member));
+    }
+    /// Deletes the equations of all lists.
+    void clear_equations();
+    /// Lets the members that carry a shared value take their starting value.
+    void begin_stage_members();
+    /// Made when first asked for. A large cluster keeps it from one `iterate` to the next.
+    iteration_storage &storage();
+
+    g_node *const origin;
+    const cluster_pass pass;
+
+    std::vector<member_record> members;         ///< the geometries that are solved
+    std::vector<member_record> referred;        ///< the known geometries that constraints lead to
+    std::vector<constraint_record> constraints; ///< in the order of their rows
+    std::vector<connector *> computed;          ///< connections that only measure the solved members
+
+    equation_list equations;    ///< those whose rows make the system
+    equation_list inactive;     ///< set aside while the inequalities on their values hold
+    equation_list inequalities; ///< one `inequality_entry` each
+    equation_list objective;    ///< the drag constraint: to be made small, not zero
+
+    int unknowns = 0;
+    int rows = 0;
+    int regular_rows = 0;       ///< the rows without those of active inequalities
+    int fixed_code_count = 0;   ///< fixed quantities that the analysis met
+    int fixed_radius_count = 0; ///< the circle radii among them
+    /// Per row, from the last rank test: false when the row takes part in a dependency.
+    std::vector<bool> row_flags;
+
+    double scale = 0.0;             ///< the larger side of the box around the cluster
+    double scale_with_origin = 0.0; ///< the same with (0, 0) in the box: bounds the rounding errors
+    vector2 centre{};
+
+    bool analysing = false;             ///< the equations are those of the analysis
+    bool moved = false;                 ///< the last iteration has moved a member
+    bool drag = false;                  ///< the drag constraint is among the constraints
+    bool has_real_geometry = false;     ///< not only values and hubs
+    bool near_circular_ellipse = false; ///< a member's rotation is badly determined
+
+protected:
+    void add_member(g_node *geometry);
+    void add_referred(g_node *geometry);
+    void add_constraint(connector *connection);
+
+private:
+    void drop_outreaching_values();
+    void file_computed_connections();
+    /// The scale of a cluster that has no extent to measure.
+    static double default_scale();
+    void use_angular_factor() const;
+    void trim_storage();
+
+    std::unique_ptr<iteration_storage> kept_storage;
+    /// Sorted when first needed after `prepare_records`.
+    mutable std::vector<const g_node *> by_position_label;
+
+    // The nodes of the records once more, since they are asked for while the records are not linked.
+    std::unordered_set<const g_node *> member_nodes;
+    std::unordered_set<const g_node *> referred_nodes;
+    std::unordered_set<const connector *> constraint_nodes;
+};
+
+} // namespace sketch_solver

@@ -1,0 +1,235 @@
+#include "engine/base/abort_check.h"
+#include "engine/graph/d_node.h"
+#include "engine/graph/r_node.h"
+#include "engine/graph/visit_mark.h"
+#include "engine/nodes/auxiliary/value_node.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/numeric/analysis/over_definition.h"
+#include "engine/numeric/analysis/redundancy_analysis.h"
+#include "engine/numeric/cluster/cluster_builder.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/numeric/cluster/rigid_motion_slack.h"
+#include "engine/numeric/iteration/cluster_stepper.h"
+#include "engine/numeric/iteration/start_values.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+namespace sketch_solver {
+namespace {
+
+/// Whether the cluster is nothing for the numeric solver, whatever its equations would say.
+// not handled yet: the tests on sets, dependent curves and inequalities; the build refuses all of those
+bool reject(const numeric_cluster &cluster) {
+    const auto is_unresolvable = [](const member_record &record) {
+        return record.node->status == NOT_RESOLVABLE;
+    };
+    const auto is_contradictory = [](const constraint_record &record) {
+        return record.connection->is_d_node() && record.connection->state == NOT_RESOLVABLE;
+    };
+    return cluster.members.empty() || std::ranges::any_of(cluster.members, is_unresolvable) ||
+           std::ranges::any_of(cluster.constraints, is_contradictory);
+}
+
+bool only_angular(const numeric_cluster &cluster) {
+    return std::ranges::all_of(cluster.constraints, [](const constraint_record &record) {
+        const d_node *dimension = record.connection->as_d_node();
+        return dimension && (dimension->is_angular_type() || dimension->is_identity_link());
+    });
+}
+
+bool has_dragged_radius(const numeric_cluster &cluster) {
+    return std::ranges::any_of(cluster.constraints, [](const constraint_record &record) {
+        const r_node *radius = record.connection->as_r_node();
+        return radius && radius->geometry->drag && radius->geometry->drag->radius == radius;
+    });
+}
+
+/// Whether the directions at the first computed constraint are tied in a ring.
+bool computed_cycle(const numeric_cluster &cluster) {
+    const auto computed = std::ranges::find_if(cluster.constraints, [](const constraint_record &record) {
+        return record.connection->computes_value();
+    });
+    if (computed == cluster.constraints.end())
+        return false;
+
+    visited_set<g_node> entered;
+    ptr_stack<link_end> arrivals;
+    arrivals.push(computed->connection->first_end);
+    while (const link_end *arrival = arrivals.pop()) {
+        if (!entered.insert(arrival->owner_node()))
+            return true;
+        for (const link_end *end : arrival->owner_node()->links.enabled())
+            if (end != arrival && end->dimension()->has_aspect(ASPECT_DIRECTION))
+                arrivals.push(end->partner_end());
+    }
+    return false;
+}
+
+/// A shared value that comes from outside the cluster is measured only when the plan is carried out. Until
+/// then the drawing must do: with no value, the analysis would pull the ends of its distances together.
+void guess_outside_values(const numeric_cluster &cluster) {
+    visited_set<g_node> guessed;
+    for (const constraint_record &record : cluster.constraints)
+        if (const d_node *dimension = record.connection->as_d_node();
+            dimension && dimension->is_shared_distance())
+            if (value_node *shared = dimension->value_node();
+                !cluster.has_member(shared) && guessed.insert(shared))
+                shared->value = dimension->measure(false).value_or(shared->value);
+}
+
+/// Judges the equations of a cluster by their number and their rank.
+class system_analysis {
+public:
+    system_analysis(numeric_cluster &built_cluster, bool partial_allowed, bool overdefined_wanted)
+        : cluster(built_cluster), stepper(cluster), allow_partial(partial_allowed),
+          analyse_overdefined(overdefined_wanted) {}
+
+    analysis_result run(bool ratio_wanted) {
+        if (cluster.unknowns == 0)
+            return analysis_result::refused;
+        if (cluster.rows == 0)
+            return only_angular(cluster) ? analysis_result::refused : analysis_result::accepted;
+        if (is_refused_by_counting())
+            return analysis_result::refused;
+
+        // A drawing is full of special positions; the rank that matters is the one next to them.
+        start_values drawn;
+        drawn.save(cluster);
+        stepper.perturb(1.0);
+        if (!ratio_wanted && redundancy_analysis(stepper).finds_nothing_redundant())
+            return floats_without_slack() ? analysis_result::refused : analysis_result::accepted;
+        if (!ratio_wanted && (!can_afford_singular_values(stepper.jacobian) || is_pulled_despite_surplus()))
+            if (const auto verdict = redundancy_analysis(stepper).classify_by_elimination(drawn))
+                return result_of(*verdict);
+        const rank_result found = stepper.rank_test(nullptr, {.loose = cluster.near_circular_ellipse});
+        if (found.rank + found.extra != cluster.rows)
+            return result_of(redundancy_analysis(stepper).classify_redundancy());
+        if (floats_without_slack())
+            return analysis_result::refused;
+        ratio = found.ratio;
+        return analysis_result::accepted;
+    }
+
+    double ratio = 0.0;
+
+private:
+    bool floats_without_slack() const {
+        return cluster.fixed_code_count == 0 && cluster.has_real_geometry && slack_test(cluster);
+    }
+
+    /// A drag asks for a diagnosis only after it has let go, and implied constraints must not be why it does.
+    bool is_pulled_despite_surplus() const {
+        return cluster.pass == cluster_pass::thorough && cluster.rows > cluster.unknowns &&
+               (cluster.drag || has_dragged_radius(cluster));
+    }
+
+    bool is_refused_by_counting() const {
+        const bool has_surplus_rows = cluster.rows > cluster.unknowns;
+        if (has_surplus_rows && !allow_partial && !is_pulled_despite_surplus())
+            return true;
+        if (analyse_overdefined)
+            return false;
+        if (!cluster.requires_numeric() &&
+            ((has_surplus_rows && !is_pulled_despite_surplus()) || floats_without_slack()))
+            return true;
+        return cluster.pass == cluster_pass::quick && computed_cycle(cluster);
+    }
+
+    analysis_result result_of(redundancy_verdict verdict) {
+        switch (verdict) {
+        case redundancy_verdict::conflicting:
+            return allow_partial && analyse_overdefined && keep_partial() ? analysis_result::partial
+                                                                          : analysis_result::refused;
+        case redundancy_verdict::consistent:
+            ratio = stepper.rank_test().ratio;
+            return analysis_result::accepted;
+        case redundancy_verdict::consistent_without_ratio:
+            return analysis_result::accepted;
+        case redundancy_verdict::refused:
+            break;
+        }
+        return analysis_result::refused;
+    }
+
+    /// Finds the rows that are to blame, and answers whether any of the cluster is not.
+    bool keep_partial() {
+        std::vector<bool> &row_flags = cluster.row_flags;
+        stepper.rank_test(&row_flags);
+        const auto independent = std::count(row_flags.begin(), row_flags.begin() + cluster.rows, true);
+        if (independent == 0 || independent == cluster.rows)
+            return false;
+
+        // A row's share in a dependency can vanish by chance at one place, but hardly at two.
+        std::vector<bool> nearby_flags;
+        stepper.perturb(0.1);
+        stepper.rank_test(&nearby_flags);
+
+        // The statuses serve as scratch marks here. The flags remain, for the group node to mark from.
+        cluster.set_status(NOT_CHANGED);
+        mark_dependent_rows(cluster, row_flags);
+        mark_dependent_rows(cluster, nearby_flags);
+        spread_over_defined(cluster);
+        flag_rows_of_over_defined_constraints();
+        const bool has_sound_part = is_anything_unchanged();
+        cluster.set_status(UNRESOLVED);
+        return has_sound_part;
+    }
+
+    void flag_rows_of_over_defined_constraints() {
+        for (const constraint_record &record : cluster.constraints) {
+            const equation *rows =
+                (record.alias != 0 ? cluster.constraints[record.alias - 1] : record).equation;
+            if (record.connection->state == OVER_DEF && rows && rows->has_rows() && rows->row_count > 0)
+                cluster.row_flags[rows->first_row] = false;
+        }
+    }
+
+    bool is_anything_unchanged() const {
+        return std::ranges::any_of(
+                   cluster.members,
+                   [](const member_record &record) { return record.node->status == NOT_CHANGED; }) ||
+               std::ranges::any_of(cluster.constraints, [](const constraint_record &record) {
+                   return record.connection->state == NOT_CHANGED;
+               });
+    }
+
+    numeric_cluster &cluster;
+    cluster_stepper stepper;
+    const bool allow_partial;
+    const bool analyse_overdefined;
+};
+
+} // namespace
+
+analysis_result numeric_cluster::solve(double *ratio, bool allow_partial, bool analyse_unsolved,
+                                       bool analyse_overdefined) {
+    gather();
+    filter_members();
+    if (reject(*this) || check_abort())
+        return analysis_result::refused;
+    analysing = true;
+    detect_drag();
+    set_scale();
+    order_members();
+
+    analysis_result result = analysis_result::refused;
+    if ((analyse_unsolved || requires_numeric()) &&
+        cluster_builder(*this).build_equations(analyse_overdefined)) {
+        guess_outside_values(*this);
+        system_analysis analysis(*this, allow_partial, analyse_overdefined);
+        result = analysis.run(ratio != nullptr);
+        if (ratio && result == analysis_result::accepted)
+            *ratio = analysis.ratio;
+    }
+
+    // The equations stay: a partial cluster marks its constraints through them at every evaluation.
+    for (const member_record &record : members)
+        record.node->reset_current_transform(false);
+    release_records();
+    trim_storage();
+    return result;
+}
+
+} // namespace sketch_solver

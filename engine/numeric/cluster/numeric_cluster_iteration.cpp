@@ -1,0 +1,76 @@
+#include "engine/numeric/cluster/cluster_builder.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/numeric/iteration/cluster_stepper.h"
+#include "engine/numeric/iteration/drag_driver.h"
+#include "engine/numeric/iteration/newton_driver.h"
+#include "engine/numeric/iteration/solution_search.h"
+#include "engine/numeric/iteration/start_values.h"
+
+namespace sketch_solver {
+namespace {
+
+struct stage_outcome {
+    iteration_result result = iteration_result::failed;
+    /// Freedoms of a lone curve were held that a second stage may let go.
+    bool held_lone_curve = false;
+};
+
+iteration_result run_driver(numeric_cluster &cluster, newton_options options) {
+    cluster_stepper stepper(cluster);
+    const iteration_result result =
+        cluster.drag ? drag_driver(stepper).run() : search_solution(stepper, options);
+    if (has_converged(result))
+        stepper.commit(result == iteration_result::converged ? accuracy::rounding : accuracy::resolution);
+    else
+        stepper.abandon();
+    return result;
+}
+
+/// Builds one set of equations, solves it and takes it down again.
+stage_outcome run_stage(numeric_cluster &cluster, bool hold_lone_curve, bool allow_partial) {
+    stage_outcome outcome;
+    cluster_builder builder(cluster);
+    if (builder.build_stage_equations(hold_lone_curve)) {
+        outcome.held_lone_curve = builder.held_lone_curve();
+        outcome.result =
+            run_driver(cluster, {.allow_partial = allow_partial, .last_stage = !outcome.held_lone_curve});
+    }
+    cluster.clear_equations();
+    cluster.release_records();
+    return outcome;
+}
+
+} // namespace
+
+iteration_result numeric_cluster::iterate(bool allow_partial, bool pre_move, bool restore) {
+    use_angular_factor();
+    detect_drag();
+    analysing = false;
+    // not handled yet: the stages that hold curve parameters at the ends of their ranges, and the term links
+    // of application equations
+
+    // A curve on its own first tries to get by without changing its size.
+    const bool is_lone_curve = members.size() == 1;
+    start_values start;
+    if (restore || is_lone_curve)
+        start.save(*this);
+    const auto stage = [&](bool hold_lone_curve) {
+        // A drag goes on from its last place, and every call of it counts as a move.
+        moved = drag;
+        if (pre_move && !drag)
+            follow_referred_geometry(*this);
+        return run_stage(*this, hold_lone_curve, allow_partial);
+    };
+
+    stage_outcome outcome = stage(is_lone_curve);
+    if (!has_converged(outcome.result) && outcome.held_lone_curve && !drag) {
+        start.restore(*this);
+        outcome = stage(false);
+    }
+    if (restore && !has_converged(outcome.result))
+        start.restore(*this);
+    trim_storage();
+    return outcome.result;
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,118 @@
+#include "engine/base/evaluation_mode.h"
+#include "engine/graph/connector.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/placement/geometry/kind_freedoms.h"
+
+#include <algorithm>
+#include <cassert>
+#include <numbers>
+
+namespace sketch_solver {
+namespace {
+
+void prepare_record(member_record &record, int code, vector2 cluster_centre) {
+    record.node->cluster_record = &record;
+    record.init(numeric_cluster::component_count(record.node), code);
+
+    // An angle counts as the arc that it sweeps at the size of what turns.
+    const solve_geometry &shape = *record.node->shape;
+    if (shape.kind == GRX_LINE) {
+        record.vars.reference_point = cluster_centre;
+        record.vars.angular_scale = current_mode_record().angular_row_factor;
+    } else if (shape.kind == GRX_ELLIPSE) {
+        record.vars.angular_scale =
+            std::max({shape.ellipse_major_radius(), shape.ellipse_minor_radius(), zero_tolerance()}) /
+            std::numbers::pi;
+    }
+    // not handled yet: the scales of sets, patterns and curve parameters, and the records of set members
+}
+
+} // namespace
+
+void member_record::init(int count, int code) {
+    assert(count <= max_components);
+    component_count = count;
+    own_code = code >= 0 ? code + 1 : code;
+    columns.fill(code);
+    fixed.fill(code >= 0 ? component_fix::free : component_fix::referred);
+    rotation_reversed = false;
+    alias = 0;
+    vars = geometry_vars(node->is_auxiliary_node() ? nullptr : node->shape.get());
+}
+
+void member_record::set_reference_point() {
+    if (node->kind() == GRX_ELLIPSE)
+        vars.reference_point = node->shape->ellipse_centre();
+}
+
+void numeric_cluster::prepare_records() {
+    by_position_label.clear();
+    has_real_geometry = false;
+    int code = 0;
+    for (member_record &record : members) {
+        prepare_record(record, code++, centre);
+        has_real_geometry |= !record.node->is_auxiliary_node();
+    }
+    // A geometry that is both member and referred ends up linked to its referred record.
+    code = 0;
+    for (member_record &record : referred)
+        prepare_record(record, --code, centre);
+    for (constraint_record &record : constraints) {
+        record.connection->set_cluster_record(&record);
+        record.alias = 0;
+    }
+    detect_drag();
+}
+
+void numeric_cluster::release_records() {
+    for (const member_record &record : members)
+        record.node->cluster_record = nullptr;
+    for (const member_record &record : referred)
+        record.node->cluster_record = nullptr;
+    for (const constraint_record &record : constraints)
+        record.connection->set_cluster_record(nullptr);
+}
+
+member_record *numeric_cluster::record_of(const g_node *geometry) {
+    member_record *record = geometry->cluster_record;
+    return record && record->alias != 0 ? record_by_code(record->alias) : record;
+}
+
+g_node *numeric_cluster::record_node_of(const g_node *geometry) {
+    const member_record *record = record_of(geometry);
+    return record ? record->node : nullptr;
+}
+
+member_record *numeric_cluster::record_by_code(int own_code) {
+    return own_code == 0 ? nullptr : &record_by_sharing_code(own_code > 0 ? own_code - 1 : own_code);
+}
+
+std::span<const g_node *const> numeric_cluster::geometries_at(const g_node &geometry) const {
+    if (geometry.centre_label == 0)
+        return {};
+    if (by_position_label.empty()) {
+        for (auto record = referred.rbegin(); record != referred.rend(); ++record)
+            by_position_label.push_back(record->node);
+        for (const member_record &record : members)
+            by_position_label.push_back(record.node);
+        std::ranges::stable_sort(by_position_label, {}, &g_node::centre_label);
+    }
+    return std::ranges::equal_range(by_position_label, geometry.centre_label, {}, &g_node::centre_label);
+}
+
+g_node *numeric_cluster::representative(g_node *geometry) {
+    return geometry->cluster_record && !geometry->is_held() ? record_node_of(geometry) : geometry;
+}
+
+geometry_vars *numeric_cluster::vars_of(const g_node *geometry) {
+    return geometry->cluster_record ? &geometry->cluster_record->vars : nullptr;
+}
+
+int numeric_cluster::own_code_of(const g_node *geometry) {
+    return geometry->cluster_record ? geometry->cluster_record->own_code : 0;
+}
+
+int numeric_cluster::component_count(const g_node *geometry) { return kind_freedoms(geometry->kind()); }
+
+} // namespace sketch_solver

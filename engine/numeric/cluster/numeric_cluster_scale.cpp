@@ -1,0 +1,114 @@
+#include "engine/base/bounding_box.h"
+#include "engine/base/resolution_context.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/placement/geometry/closest_points.h"
+#include "engine/placement/geometry/geometry_extent.h"
+#include "engine/placement/geometry/geometry_tests.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <ranges>
+
+namespace sketch_solver {
+namespace {
+
+/// Lines have no extent. Where there is little else, their points and the crossings of some have to do.
+void add_lines(const std::vector<const g_node *> &geometries, bounding_box &box) {
+    const g_node *previous = nullptr;
+    for (const g_node *geometry : geometries) {
+        if (geometry->is_line()) {
+            add_to_bounding_box(*geometry->shape, box);
+            if (previous && previous->is_line())
+                if (const auto crossing = line_intersection(*previous->shape, *geometry->shape))
+                    box.extend(*crossing);
+        }
+        previous = geometry;
+    }
+}
+
+/// The radius by which a geometry could give the cluster its size; none when only its centre takes part.
+std::optional<double> sizing_radius(const g_node &geometry) {
+    if (geometry.kind() == GRX_ELLIPSE)
+        return geometry.shape->ellipse_major_radius();
+    if (geometry.is_circle_kind())
+        for (const link_end *end : geometry.links.enabled())
+            if (!end->treats_node_as_point())
+                return geometry.shape->circle_radius();
+    return std::nullopt;
+}
+
+/// Moves the member with the smallest `measure` to `place`, unless it stands there or ahead of it. Of two
+/// that differ by less than `margin` the earlier wins.
+template <class Measure>
+void bring_forward(std::vector<member_record> &members, std::size_t place, double margin, Measure measure) {
+    double smallest = model_size();
+    std::size_t found = 0;
+    for (std::size_t i = 0; i < members.size(); ++i) {
+        if (const std::optional<double> value = measure(*members[i].node); value && *value < smallest) {
+            smallest = *value - margin;
+            found = i;
+        }
+    }
+    if (found > place)
+        std::swap(members[place].node, members[found].node);
+}
+
+} // namespace
+
+void numeric_cluster::set_scale() {
+    std::vector<const g_node *> geometries;
+    geometries.reserve(referred.size() + members.size());
+    for (const member_record &record : std::views::reverse(referred))
+        geometries.push_back(record.node);
+    for (const member_record &record : members)
+        geometries.push_back(record.node);
+
+    // not handled yet: the extent of sets, of curves by their help points, and of variables
+    bounding_box box;
+    int positions = 0;
+    for (const g_node *geometry : geometries) {
+        has_real_geometry |= !geometry->is_auxiliary_node();
+        if (geometry->has_position_kind()) {
+            add_to_bounding_box(*geometry->shape, box);
+            ++positions;
+        }
+    }
+    if (positions < 2)
+        add_lines(geometries, box);
+
+    scale = scale_with_origin = default_scale();
+    centre = {};
+    if (box.count_above_one()) {
+        centre = box.centre();
+        if (box.largest_side() > linear_resolution())
+            scale = box.largest_side();
+        box.extend({});
+        if (box.largest_side() > linear_resolution())
+            scale_with_origin = box.largest_side();
+    }
+    use_angular_factor();
+}
+
+// The anchors take the first position, direction and radius that they find. A cluster moves least when it is
+// held in its middle, and keeps a line level that was drawn so.
+void numeric_cluster::order_members() {
+    using measure = std::optional<double>;
+    if (referred.empty() && members.size() > 1) {
+        bring_forward(members, 0, 0.0, [&](const g_node &geometry) {
+            return geometry.has_position_kind() ? measure(distance_to_geometry(centre, *geometry.shape))
+                                                : std::nullopt;
+        });
+        bring_forward(members, 1, epsilon, [](const g_node &geometry) -> measure {
+            if (!geometry.has_direction_kind())
+                return std::nullopt;
+            const vector2 direction = geometry.shape->direction();
+            return std::abs(std::atan2(direction.y, direction.x));
+        });
+    }
+    if (referred.size() <= 1)
+        bring_forward(members, 2, 0.0, sizing_radius);
+}
+
+} // namespace sketch_solver

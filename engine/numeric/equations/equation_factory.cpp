@@ -1,0 +1,146 @@
+#include "engine/numeric/equations/equation_factory.h"
+
+#include "engine/graph/r_node.h"
+#include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/numeric/equations/contact_equation_search.h"
+#include "engine/numeric/equations/general_equation.h"
+#include "engine/numeric/equations/midpoint_spoke_equation.h"
+#include "engine/numeric/equations/point_distance_search.h"
+#include "engine/numeric/equations/radius_equation.h"
+#include "engine/numeric/equations/symmetry_spoke_equation.h"
+#include "engine/placement/geometry/geometry_tests.h"
+
+#include <algorithm>
+
+namespace sketch_solver {
+
+namespace {
+
+bool has_equations(const g_node &geometry) {
+    // not handled yet: ellipses and other curves, patterns, sets and their members
+    return geometry.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE) && !geometry.containing_set();
+}
+
+bool is_handled(const d_node &connection) {
+    // not handled yet: patterns, parameter links, dependences, directed distances, values in variables
+    if (connection.value_end || connection.distance_direction().is_directed())
+        return false;
+    if (const hub_node *hub = connection.hub_of())
+        return connection.type != GRX_PATTERN_SPOKE && has_equations(*hub->end_1_geometry()) &&
+               has_equations(*hub->end_2_geometry()) && has_equations(*hub->third_geometry());
+    return has_equations(*connection.first_end_node()) && has_equations(*connection.second_end_node()) &&
+           general_equation::quantity_of(connection).has_value();
+}
+
+bool makes_components_equal(const d_node &connection) {
+    return connection.type == GRX_CONCENTRIC || connection.is_identity_link();
+}
+
+bool holds_line(const std::vector<member_record> &records) {
+    return std::any_of(records.begin(), records.end(),
+                       [](const member_record &record) { return record.node->is_line(); });
+}
+
+} // namespace
+
+equation_factory::equation_factory(numeric_cluster &target, equation_walk variant)
+    : cluster(target), walk(variant), has_lines(holds_line(target.members) || holds_line(target.referred)) {}
+
+bool equation_factory::make_equations() {
+    return std::all_of(cluster.constraints.begin(), cluster.constraints.end(),
+                       [this](const constraint_record &record) { return serve(record); });
+}
+
+bool equation_factory::serve(const constraint_record &record) {
+    equation_list *list = cluster.equation_list_for(record.connection);
+    if (!list)
+        return true;
+    if (r_node *radius = record.connection->as_r_node())
+        return serve_radius(*radius, *list);
+    if (record.state != constraint_state::in_force || record.alias != 0)
+        return true;
+    // not handled yet: the equations and inequalities of the application
+    d_node *connection = record.connection->as_d_node();
+    if (!connection || !is_handled(*connection))
+        return false;
+    if (connection->hub_of())
+        return serve_hub(*connection, *list);
+    if (!is_left_to_shared_unknowns(*connection))
+        count_rows(create_equation(*connection, *list));
+    return true;
+}
+
+bool equation_factory::serve_radius(r_node &radius, equation_list &list) {
+    if (radius.value_end || !has_equations(*radius.first_end->owner_node()))
+        return false;
+    count_rows(new radius_equation(cluster.rows, radius, list));
+    return true;
+}
+
+/// The first spoke that is met gets the equation for all three.
+bool equation_factory::serve_hub(d_node &spoke, equation_list &list) {
+    hub_node &hub = *spoke.hub_of();
+    if (!served_hubs.insert(&hub))
+        return true;
+    for (const d_node *each : hub.spokes)
+        if (!cluster.record_of(each->first_end_node()))
+            return false;
+    if (hub.is_midpoint_hub())
+        count_rows(new midpoint_spoke_equation(cluster.rows, spoke, list));
+    else
+        count_rows(new symmetry_spoke_equation(cluster.rows, hub, list));
+    return true;
+}
+
+bool equation_factory::is_left_to_shared_unknowns(const d_node &connection) const {
+    const g_node &first = *connection.first_end_node();
+    const g_node &second = *connection.second_end_node();
+    if (connection.computes_value() && cluster.record_of(&first) == cluster.record_of(&second))
+        return true;
+    if (walk == equation_walk::cluster)
+        return false;
+    switch (connection.type) {
+    case GRX_PARALLEL:
+        return walk == equation_walk::stage || are_parallel(*first.shape, *second.shape);
+    case GRX_PERPENDICULAR:
+        return walk == equation_walk::stage || are_perpendicular(*first.shape, *second.shape);
+    case GRX_EQUAL_RADIUS:
+        return true;
+    default:
+        return rows_of(connection) == 0;
+    }
+}
+
+/// One for each freedom that the connection takes, but none for components that are one unknown already.
+int equation_factory::rows_of(const d_node &connection) const {
+    if (walk == equation_walk::cluster || !makes_components_equal(connection))
+        return connection.freedoms_taken;
+    const member_record &first = *cluster.record_of(connection.first_end_node());
+    const member_record &second = *cluster.record_of(connection.second_end_node());
+    int rows = 0;
+    while (rows < connection.freedoms_taken && var_column(first, rows) != var_column(second, rows))
+        ++rows;
+    return rows;
+}
+
+equation *equation_factory::create_equation(d_node &connection, equation_list &list) {
+    const bool first_is_point = connection.first_end_node()->is_point();
+    const bool second_is_point = connection.second_end_node()->is_point();
+    equation *special = nullptr;
+    if (connection.type == GRX_COINCIDENT && first_is_point != second_is_point) {
+        link_end &at_point = first_is_point ? *connection.first_end : *connection.second_end();
+        special = make_contact_equation(cluster, at_point, cluster.rows, contact_coincidences);
+    } else if (connection.type == GRX_DISTANCE && first_is_point && second_is_point && has_lines &&
+               connection.freedoms_taken == 1 && !connection.always_satisfied()) {
+        special = make_point_distance_equation(connection, cluster.rows, list);
+    }
+    return special ? special : new general_equation(cluster.rows, connection, list, rows_of(connection));
+}
+
+void equation_factory::count_rows(const equation *made) {
+    if (made->owner() == &cluster.equations)
+        cluster.rows += made->row_count;
+}
+
+} // namespace sketch_solver

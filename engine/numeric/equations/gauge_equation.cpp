@@ -1,0 +1,15 @@
+#include "engine/numeric/equations/gauge_equation.h"
+
+#include "engine/numeric/linear/dense_matrix.h"
+#include "engine/numeric/linear/sparse_matrix.h"
+
+namespace sketch_solver {
+
+void gauge_equation::add_residuals(dense_vector &residuals) { residuals[first_row] = 0.0; }
+
+void gauge_equation::add_derivatives(sparse_matrix &jacobian, dense_vector & /*step_bounds*/) {
+    for (int column : columns)
+        jacobian(first_row, column) += 1.0;
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,53 @@
+#include "engine/numeric/equations/signed_distance_equations.h"
+
+#include "engine/graph/d_node.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/numeric/equations/derivative_transfer.h"
+#include "engine/numeric/linear/dense_matrix.h"
+
+namespace sketch_solver {
+
+vector2 point_distance_equation::measuring_direction() const {
+    return recorded_sign(*connection.measuring_access()) * line.shape->line_direction();
+}
+
+vector2 point_distance_equation::separation() const {
+    return connection.first_end_node()->shape->position() - connection.second_end_node()->shape->position();
+}
+
+void point_distance_equation::add_residuals(dense_vector &residuals) {
+    residuals[first_row] = dot(separation(), measuring_direction()) - required_distance();
+}
+
+void point_distance_equation::add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) {
+    row_geometry first(cluster, *connection.first_end_node());
+    row_geometry second(cluster, *connection.second_end_node());
+    row_geometry carrier(cluster, line);
+    const vector2 along = measuring_direction();
+    first.add_position_derivative(along);
+    second.add_position_derivative(-along);
+    carrier.derivative[COMPONENT_LINE_ANGLE] = cross(along, separation());
+    for (const row_geometry *geometry : {&first, &second, &carrier})
+        add_record_row(jacobian, step_bounds, first_row, *geometry);
+    add_shared_distance_column(cluster, connection, jacobian, first_row);
+}
+
+void point_distance_equation::add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds,
+                                                     int /*row*/, double weight) {
+    curvature_sum sum{hessian, step_bounds, weight};
+    const row_geometry carrier(cluster, line);
+    const vector2 along = measuring_direction();
+    const vector2 right_normal = along.perpendicular();
+    sum.add_angle_and_position(carrier, {cluster, *connection.first_end_node()}, -right_normal);
+    sum.add_angle_and_position(carrier, {cluster, *connection.second_end_node()}, right_normal);
+    sum.add_angle(carrier, -dot(separation(), along));
+}
+
+// The row stands on the two points lying on the line, so those coincidences share its fate.
+void point_distance_equation::mark_over_defined() {
+    connection.set_state(OVER_DEF);
+    mark_links_over_defined(*connection.first_end_node(), GRX_COINCIDENT, line);
+    mark_links_over_defined(*connection.second_end_node(), GRX_COINCIDENT, line);
+}
+
+} // namespace sketch_solver

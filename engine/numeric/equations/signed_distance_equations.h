@@ -1,0 +1,33 @@
+#pragma once
+
+#include "engine/base/vector2.h"
+#include "engine/numeric/equations/dimension_equation.h"
+
+namespace sketch_solver {
+
+// not handled yet: same_geometry_equation, the distance between two offsets of one curve
+
+/// The distance of two points that lie on one line, measured along that line. Unlike a length it keeps
+/// the points in their order, and stays regular where they meet.
+class point_distance_equation final : public dimension_equation {
+public:
+    /// The side of the connection must have been recorded along the line, which needs a record.
+    point_distance_equation(int row, d_node &distance, g_node &common_line, equation_list &list)
+        : dimension_equation(row, distance, list, 1), line(common_line) {}
+
+    equation_kind kind() const override { return equation_kind::point_distance; }
+    void add_residuals(dense_vector &residuals) override;
+    void add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) override;
+    void add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds, int row,
+                                double weight) override;
+    void mark_over_defined() override;
+
+private:
+    /// The line's direction, turned to point from the second point to the first as they were drawn.
+    vector2 measuring_direction() const;
+    vector2 separation() const;
+
+    g_node &line;
+};
+
+} // namespace sketch_solver

@@ -1,0 +1,271 @@
+#include "engine/numeric/iteration/cluster_stepper.h"
+
+#include "engine/base/evaluation_mode.h"
+#include "engine/base/resolution_context.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/numeric/cluster/component_roles.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/numeric/iteration/inequality_entry.h"
+#include "engine/numeric/iteration/iteration_storage.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace sketch_solver {
+namespace {
+
+/// The angular resolution as the length that it is in an angular row.
+double angular_row_resolution() { return current_mode_record().angular_row_factor * angular_resolution(); }
+
+double smallest_radius() { return 2.0 * linear_resolution(); }
+
+/// Calls `action(record, component, radius)` for every radius that is an unknown.
+template <class Action>
+void for_each_free_radius(numeric_cluster &cluster, Action action) {
+    for (member_record &record : cluster.members) {
+        const auto offer = [&](int component, double radius) {
+            if (record.has_component(component) && !var_fixed(record, component))
+                action(record, component, radius);
+        };
+        const solve_geometry &shape = *record.node->shape;
+        if (shape.kind == GRX_CIRCLE) {
+            offer(COMPONENT_RADIUS, shape.circle_radius());
+        } else if (shape.kind == GRX_ELLIPSE) {
+            offer(COMPONENT_MAJOR_RADIUS, shape.ellipse_major_radius());
+            offer(COMPONENT_MINOR_RADIUS, shape.ellipse_minor_radius());
+        }
+    }
+}
+
+/// How much of `change` a radius may take. One that would collapse goes most of the way towards a cushion
+/// above its lower bound; only from within that cushion does it go to the bound itself.
+double allowed_fraction(double radius, double change) {
+    constexpr double margin = 1.01;
+    constexpr double most_of_the_way = 0.8;
+    const double cushion = 10.0 * linear_resolution();
+    if (change >= 0.0 || radius + change >= margin * smallest_radius())
+        return 1.0;
+    if (radius < margin * cushion)
+        return (smallest_radius() - radius) / change;
+    return most_of_the_way * (cushion - radius) / change;
+}
+
+/// Calls `action` for all equations and inequalities that have rows in the system.
+template <class Action>
+void for_each_row_owner(numeric_cluster &cluster, Action action) {
+    for (equation *member : cluster.equations.members<equation>())
+        if (member->has_rows())
+            action(*member);
+    for (inequality_entry *entry : cluster.inequalities.members<inequality_entry>())
+        if (entry->is_active())
+            action(*entry);
+}
+
+/// Asks every equation, also after the first that says yes.
+template <class Question>
+bool ask_all(numeric_cluster &cluster, Question question) {
+    bool any = false;
+    for (equation *member : cluster.equations.members<equation>())
+        any |= question(*member);
+    return any;
+}
+
+} // namespace
+
+cluster_stepper::cluster_stepper(numeric_cluster &solved_cluster)
+    : cluster(solved_cluster), jacobian(cluster.storage().jacobian), residuals(cluster.work_size()),
+      step(cluster.work_size()), step_bounds(cluster.unknowns),
+      linear_tolerance(std::min(epsilon * cluster.scale_with_origin, linear_resolution())),
+      angular_tolerance(std::min(epsilon * cluster.scale_with_origin, angular_row_resolution())),
+      solver(cluster.storage().newton_solver) {}
+
+double cluster_stepper::merit() {
+    residuals.resize(cluster.work_size());
+    residuals.zero();
+    for_each_row_owner(cluster, [&](equation &owner) { owner.add_residuals(residuals); });
+    return residuals.squared_norm();
+}
+
+void cluster_stepper::fill_jacobian() {
+    jacobian.reshape(cluster.rows, cluster.unknowns);
+    step_bounds.fill(std::min(model_size(), 2.0 * cluster.scale_with_origin));
+    for_each_row_owner(cluster, [&](equation &owner) { owner.add_derivatives(jacobian, step_bounds); });
+}
+
+rank_result cluster_stepper::rank_test(std::vector<bool> *row_flags, rank_options options) {
+    fill_jacobian();
+    return find_rank(jacobian, row_flags, options);
+}
+
+bool cluster_stepper::has_independent_rows() {
+    fill_jacobian();
+    return solver.has_independent_rows(jacobian);
+}
+
+bool cluster_stepper::converged(accuracy wanted) const {
+    const bool to_rounding = wanted == accuracy::rounding;
+    const double linear = to_rounding ? linear_tolerance : linear_resolution();
+    const double angular = to_rounding ? angular_tolerance : angular_row_resolution();
+    for (const equation *member : cluster.equations.members<equation>())
+        if ((member->has_rows() && !member->is_satisfied(residuals, linear, angular)) ||
+            !member->accepts_solution())
+            return false;
+    for (const equation *entry : cluster.inequalities.members<equation>())
+        if (!entry->is_satisfied(residuals, linear_tolerance, angular_tolerance))
+            return false;
+    return true;
+}
+
+bool cluster_stepper::find_newton_step() { return solver.solve_linear_system(jacobian, residuals, step); }
+
+bool cluster_stepper::find_least_squares_step() {
+    step.resize(cluster.work_size());
+    return solver.solve_least_squares(jacobian, residuals, step);
+}
+
+bool cluster_stepper::find_damped_step(double damping) {
+    return solver.solve_linear_system(jacobian, residuals, step, damping);
+}
+
+/// The products of the rows with the earlier ones begin as a positive definite matrix, whose determinant
+/// changes its sign only through a singular place.
+bool cluster_stepper::is_mirrored_from(const sparse_matrix &earlier) {
+    return solver.has_opposite_orientation(jacobian, earlier);
+}
+
+double cluster_stepper::bound_step() {
+    double fraction = 1.0;
+    for (int column = 0; column < cluster.unknowns; ++column)
+        if (std::abs(step[column]) > step_bounds[column])
+            fraction = std::min(fraction, step_bounds[column] / std::abs(step[column]));
+    step.scale(fraction);
+    return fraction;
+}
+
+bool cluster_stepper::step_check() {
+    double fraction = 1.0;
+    for_each_free_radius(cluster, [&](const member_record &record, int component, double radius) {
+        if (record.alias == 0)
+            fraction = std::min(fraction, allowed_fraction(radius, step[record.columns[component]]));
+    });
+    for (equation *member : cluster.equations.members<equation>())
+        fraction = std::min(fraction, member->step_limit(step));
+    if (fraction < epsilon)
+        return false;
+    step.scale(fraction);
+    return true;
+}
+
+void cluster_stepper::move_by(const dense_vector &increments) {
+    cluster.moved = true;
+    for (const member_record &record : cluster.members) {
+        if (record.component_count == 0)
+            continue;
+        std::array<double, max_components> shifts{};
+        for (int component = 0; component < record.component_count; ++component)
+            if (!var_fixed(record, component))
+                shifts[component] = increments[record.columns[component]];
+        if (record.vars.reversed)
+            shifts[COMPONENT_LINE_OFFSET] *= -1.0;
+        if (record.rotation_reversed)
+            shifts[rotation_component(record.node->kind())] *= -1.0;
+        record.node->shift_freedom(std::span(shifts).first(record.component_count));
+    }
+    for (equation *member : cluster.equations.members<equation>())
+        member->apply_step(increments);
+}
+
+void cluster_stepper::undo_step() {
+    step.scale(-1.0);
+    apply_step();
+    step.scale(-1.0);
+}
+
+bool cluster_stepper::backtrack(double &previous, int tries) {
+    for (int attempt = 0; attempt < tries; ++attempt) {
+        apply_step();
+        if (const double reached = merit(); reached <= previous) {
+            previous = reached;
+            return true;
+        }
+        // The first retry turns back, and each goes half the remaining way to the start.
+        step.scale(attempt == 0 ? -0.5 : 0.5);
+    }
+    return false;
+}
+
+bool cluster_stepper::after_step(bool step_taken) {
+    constexpr double margin = 1.1;
+    for_each_free_radius(cluster, [](member_record &record, int component, double radius) {
+        if (radius < margin * smallest_radius())
+            set_var_fixed(record, component, component_fix::at_lower_bound);
+    });
+    return wrap_parameters(step_taken);
+}
+
+void cluster_stepper::perturb(double factor) {
+    constexpr double first_phase = 0.2;
+    constexpr double phase_step = 0.179238475;
+    const double amplitude = factor * cluster.scale * 0.01;
+    dense_vector offsets(cluster.unknowns);
+    double phase = first_phase;
+    for (double &offset : offsets) {
+        offset = phase * amplitude;
+        phase += phase_step;
+        if (phase > 0.5)
+            phase -= 1.0;
+    }
+    for (equation *member : cluster.equations.members<equation>())
+        member->perturb(offsets);
+
+    // A radius may be far smaller than the cluster, so it only ever grows.
+    for_each_free_radius(cluster, [&](const member_record &record, int component, double) {
+        double &offset = offsets[record.columns[component]];
+        offset = std::abs(offset);
+    });
+    move_by(offsets);
+}
+
+void cluster_stepper::commit(accuracy reached) {
+    for (equation_list *list : {&cluster.equations, &cluster.inactive, &cluster.inequalities})
+        for (equation *member : list->members<equation>())
+            member->commit();
+    if (reached == accuracy::resolution)
+        for (const member_record &record : cluster.members)
+            record.node->lower_mode_word(LEVEL_APPROXIMATE);
+}
+
+void cluster_stepper::abandon() {
+    for (const member_record &record : cluster.members)
+        record.node->reset_current_transform(true);
+    for (equation *member : cluster.equations.members<equation>())
+        member->finish();
+}
+
+void cluster_stepper::start_equations() {
+    for (equation *member : cluster.equations.members<equation>())
+        member->start();
+}
+
+void cluster_stepper::refresh_equations() {
+    for (equation *member : cluster.equations.members<equation>())
+        member->refresh();
+}
+
+bool cluster_stepper::any_changed() {
+    return ask_all(cluster, [](equation &member) { return member.take_changed(); });
+}
+
+bool cluster_stepper::snap_all() {
+    return ask_all(cluster, [](equation &member) { return member.snap_parameters(); });
+}
+
+bool cluster_stepper::try_fallbacks() {
+    return ask_all(cluster, [](equation &member) { return member.release_held(); });
+}
+
+bool cluster_stepper::wrap_parameters(bool step_taken) {
+    return ask_all(cluster, [&](equation &member) { return member.wrap_parameters(step, step_taken); });
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,241 @@
+#include "engine/numeric/iteration/drag_driver.h"
+
+#include "engine/base/abort_check.h"
+#include "engine/base/resolution_context.h"
+#include "engine/numeric/iteration/cluster_stepper.h"
+#include "engine/numeric/iteration/iteration_storage.h"
+#include "engine/numeric/iteration/newton_driver.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace sketch_solver {
+namespace {
+
+// A far target takes many steps, which only a small cluster can afford in one call.
+constexpr int most_steps = 60;
+constexpr int most_steps_if_small = 300;
+constexpr int most_unknowns_if_small = 40;
+constexpr int most_corrections = 8;
+
+// The damping compares with the curvature 2 of the objective. It never vanishes: it is what keeps the
+// freedoms that the drag does not need where they are.
+constexpr double least_damping = 1e-6;
+constexpr double first_damping = 0.1;
+constexpr double most_damping = 1.0 / epsilon;
+constexpr double damping_factor = 4.0;
+
+/// A row whose gradient turns by more than 45 degrees in one step is no longer described by it.
+constexpr double least_turn_cosine = 0.7;
+/// Branches that come nearer than this fraction of the cluster's size count as crossing each other, as those
+/// of a parallelogram do, and a step this short may pass straight through.
+constexpr double crossing_fraction = 1e-3;
+
+double row_length(const sparse_matrix &matrix, int row) {
+    double squares = 0.0;
+    for (const sparse_matrix::element &stored : matrix.row(row))
+        squares += stored.value * stored.value;
+    return std::sqrt(squares);
+}
+
+} // namespace
+
+drag_driver::drag_driver(cluster_stepper &cluster_steps)
+    : stepper(cluster_steps), cluster(stepper.cluster), unknowns(cluster.unknowns), rows(cluster.rows),
+      start_jacobian(cluster.storage().start_jacobian), multipliers(rows),
+      bordered(cluster.storage().bordered), right_hand_side(unknowns + rows), solution(unknowns + rows),
+      solver(cluster.storage().bordered_solver), damping(least_damping) {}
+
+iteration_result drag_driver::run() {
+    if (!reach_valid_start())
+        return iteration_result::failed;
+
+    linearise();
+    const int step_limit = unknowns <= most_unknowns_if_small ? most_steps_if_small : most_steps;
+    int steps = 0;
+    while (steps < step_limit && damping < most_damping) {
+        if (check_abort() || !find_step())
+            return iteration_result::failed;
+        const bool stationary = step_length() <= linear_resolution();
+        const bool taken = step_curvature() > 0.0 && try_step();
+        if (stationary)
+            break;
+        if (taken) {
+            ++steps;
+            linearise();
+        } else {
+            raise_damping();
+        }
+    }
+
+    // Every place on the way is valid, so a drag that runs out of steps has only not come all the way.
+    return stepper.converged(accuracy::rounding) ? iteration_result::converged
+                                                 : iteration_result::within_resolution;
+}
+
+/// The equations hold at the start unless the same drag has moved geometry that the cluster refers to.
+bool drag_driver::reach_valid_start() {
+    start.save(cluster);
+    if (has_converged(newton_driver(stepper, {}).run()))
+        return true;
+    start.restore(cluster);
+    stepper.perturb(1.0);
+    return has_converged(newton_driver(stepper, {}).run());
+}
+
+void drag_driver::linearise() {
+    stepper.refresh_equations();
+    stepper.snap_all();
+    stepper.merit();
+    stepper.fill_jacobian();
+    start.save(cluster);
+    start_jacobian = stepper.jacobian;
+
+    gradient.reshape(1, unknowns);
+    for (equation *pull : cluster.objective.members<equation>()) {
+        pull->first_row = 0;
+        pull->add_derivatives(gradient, stepper.step_bounds);
+    }
+}
+
+void drag_driver::fill_bordered_system() {
+    bordered.reshape(unknowns + rows, unknowns + rows);
+    for (equation *pull : cluster.objective.members<equation>())
+        pull->add_second_derivatives(bordered, stepper.step_bounds, 0, 1.0);
+    // Without the curvature of the rows the steps overshoot as soon as the target is out of reach.
+    for (equation *member : cluster.equations.members<equation>())
+        for (int row = 0; member->has_rows() && row < member->row_count; ++row)
+            member->add_second_derivatives(bordered, stepper.step_bounds, row,
+                                           -multipliers[member->first_row + row]);
+    bordered.merge_repeated();
+
+    for (int column = 0; column < unknowns; ++column)
+        bordered(column, column) += damping;
+    right_hand_side.zero();
+    for (const auto [column, slope] : gradient.row(0))
+        right_hand_side[column] = slope;
+    for (int row = 0; row < rows; ++row) {
+        for (const auto [column, slope] : start_jacobian.row(row)) {
+            bordered.append(unknowns + row, column, -slope);
+            bordered.append(column, unknowns + row, -slope);
+        }
+        right_hand_side[unknowns + row] = -stepper.residuals[row];
+    }
+}
+
+bool drag_driver::find_step() {
+    fill_bordered_system();
+    return solver.solve_linear_system(bordered, right_hand_side, solution) ||
+           solver.solve_least_squares(bordered, right_hand_side, solution);
+}
+
+double drag_driver::step_length() const {
+    double longest = 0.0;
+    for (int column = 0; column < unknowns; ++column)
+        longest = std::max(longest, std::abs(solution[column]));
+    return longest;
+}
+
+/// d . (H + damping) d. Where it is not positive the step leads towards a farthest place, not a nearest.
+double drag_driver::step_curvature() const {
+    double curvature = 0.0;
+    for (int row = 0; row < unknowns; ++row)
+        for (const auto [column, value] : bordered.row(row))
+            if (column < unknowns)
+                curvature += solution[row] * value * solution[column];
+    return curvature;
+}
+
+/// Takes as much of the step as its bounds allow; when that does not pay, goes back and answers false.
+bool drag_driver::try_step() {
+    const double before = objective_value();
+    std::copy_n(solution.begin(), unknowns, stepper.step.begin());
+    const double squared_length = stepper.step.squared_norm();
+    stepper.bound_step();
+    if (!stepper.step_check()) {
+        // A radius at its bound is in the way: go on without it.
+        stepper.after_step(false);
+        linearise();
+        return false;
+    }
+    const double fraction = std::sqrt(stepper.step.squared_norm() / squared_length);
+    const bool is_short = fraction * step_length() < crossing_fraction * cluster.scale;
+
+    stepper.apply_step();
+    const bool valid = return_to_equations() && (is_short || stayed_on_branch());
+    const double gain = before - objective_value() + objective_noise();
+    if (!valid || !(gain >= 0.0)) {
+        start.restore(cluster);
+        linearise();
+        return false;
+    }
+    stepper.after_step(true);
+    stepper.merit();
+
+    const double curvature = step_curvature();
+    const double expected_gain =
+        fraction * curvature - 0.5 * fraction * fraction * (curvature - damping * squared_length);
+    if (gain > 0.5 * expected_gain)
+        damping = std::max(damping / damping_factor, least_damping);
+    else if (gain < 0.25 * expected_gain)
+        raise_damping();
+    for (int row = 0; row < rows; ++row)
+        multipliers[row] += fraction * (solution[unknowns + row] - multipliers[row]);
+    return true;
+}
+
+/// Plain Newton steps, which must close in fast: otherwise the step has left the reach of its branch.
+bool drag_driver::return_to_equations() {
+    constexpr double contraction = 0.25;
+    double merit = stepper.merit();
+    for (int correction = 0; correction < most_corrections; ++correction) {
+        if (stepper.converged(accuracy::rounding))
+            return true;
+        stepper.fill_jacobian();
+        if (!(stepper.find_newton_step() || stepper.find_least_squares_step()) || !stepper.step_check())
+            break;
+        stepper.apply_step();
+        const double previous = std::exchange(merit, stepper.merit());
+        if (!(merit <= contraction * previous))
+            break;
+    }
+    return stepper.converged(accuracy::resolution);
+}
+
+/// Along a branch the rows of the Jacobian turn gradually, and pass no singular place, as it lies between a
+/// solution and its mirror image.
+bool drag_driver::stayed_on_branch() {
+    stepper.fill_jacobian();
+    for (int row = 0; row < rows; ++row) {
+        double overlap = 0.0;
+        for (const auto [column, now] : stepper.jacobian.row(row))
+            overlap += now * std::as_const(start_jacobian)(row, column);
+        if (overlap < least_turn_cosine * row_length(stepper.jacobian, row) * row_length(start_jacobian, row))
+            return false;
+    }
+    return !stepper.is_mirrored_from(start_jacobian);
+}
+
+double drag_driver::objective_value() const {
+    double sum = 0.0;
+    for (equation *pull : cluster.objective.members<equation>())
+        sum += pull->measure();
+    return sum;
+}
+
+/// By how much rounding alone can change the objective. The last steps gain less than that.
+double drag_driver::objective_noise() const {
+    double sensitivity = 0.0;
+    for (const sparse_matrix::element &slope : gradient.row(0))
+        sensitivity += std::abs(slope.value);
+    for (const double multiplier : multipliers)
+        sensitivity += std::abs(multiplier);
+    return sensitivity * stepper.linear_tolerance + epsilon * objective_value();
+}
+
+void drag_driver::raise_damping() {
+    damping = damping > least_damping ? damping_factor * damping : first_damping;
+}
+
+} // namespace sketch_solver

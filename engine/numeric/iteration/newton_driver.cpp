@@ -1,0 +1,179 @@
+#include "engine/numeric/iteration/newton_driver.h"
+
+#include "engine/base/abort_check.h"
+#include "engine/numeric/iteration/cluster_stepper.h"
+
+#include <utility>
+
+namespace sketch_solver {
+namespace {
+
+constexpr int most_iterations = 40;
+constexpr int most_iterations_with_inequalities = 80;
+constexpr int most_least_squares_tries = 7;
+
+// Far from the solution a step may have to be cut down a long way. Later on, that need means that there
+// is no solution nearby.
+constexpr int early_iterations = 5;
+constexpr int early_halvings = 40;
+constexpr int late_halvings = 5;
+
+/// Near a solution, even a double one, a whole step leaves far less of the merit than this.
+constexpr double fast_contraction = 0.125;
+
+/// Enough to leave a singular place that active inequalities have led to.
+constexpr double strong_perturbation = 10.0;
+
+} // namespace
+
+newton_driver::newton_driver(cluster_stepper &cluster_steps, newton_options settings)
+    : stepper(cluster_steps), cluster(stepper.cluster), inequalities(stepper), options(settings) {}
+
+iteration_result newton_driver::run() {
+    inequalities.update_active_set(true);
+    stepper.start_equations();
+    if (const verdict result = check_start())
+        return *result;
+
+    merit = stepper.merit();
+    const int limit = cluster.inequalities.empty() ? most_iterations : most_iterations_with_inequalities;
+    for (; iteration < limit && !check_abort(); ++iteration)
+        if (const verdict result = iterate_once())
+            return *result;
+    return final_test();
+}
+
+newton_driver::verdict newton_driver::check_start() {
+    if (cluster.rows == 0)
+        return iteration_result::converged;
+    if (!inequalities.any_active())
+        return cluster.rows > cluster.unknowns ? verdict(iteration_result::failed) : std::nullopt;
+
+    const prepass_result result = inequalities.prepass();
+    if (result == prepass_result::failed)
+        return iteration_result::failed;
+    if (result == prepass_result::undecided && options.allow_partial)
+        return give_up_over_defined();
+    return std::nullopt;
+}
+
+newton_driver::verdict newton_driver::iterate_once() {
+    stepper.refresh_equations();
+    if (stepper.any_changed())
+        merit = stepper.merit();
+    switch (inequalities.update_active_set(false)) {
+    case active_set_change::none:
+        break;
+    case active_set_change::changed:
+        merit = stepper.merit();
+        break;
+    case active_set_change::too_many_rows:
+        return give_up_over_defined();
+    case active_set_change::oscillating:
+        return settle_oscillation();
+    }
+
+    // A solution found by least squares lies at a singular place, where small residuals do not make
+    // an exact position.
+    if (stepper.converged(accuracy::rounding))
+        return last_step_was_least_squares ? iteration_result::within_resolution
+                                           : iteration_result::converged;
+    last_step_was_least_squares = false;
+    if (stepper.snap_all())
+        merit = stepper.merit();
+
+    stepper.fill_jacobian();
+    return stepper.find_newton_step() ? take_step() : recover_from_singular_system();
+}
+
+newton_driver::verdict newton_driver::settle_oscillation() {
+    merit = stepper.merit();
+    if (stepper.converged(accuracy::resolution))
+        return iteration_result::within_resolution;
+    if (inequalities.activate_oscillating(options.allow_partial))
+        return options.allow_partial ? iteration_result::rank_deficient : iteration_result::failed;
+    merit = stepper.merit();
+    return std::nullopt;
+}
+
+newton_driver::verdict newton_driver::recover_from_singular_system() {
+    if (!cluster.inequalities.empty()) {
+        if (!perturbed) {
+            perturbed = true;
+            stepper.perturb(strong_perturbation);
+            merit = stepper.merit();
+            return std::nullopt;
+        }
+        if (inequalities.rank_deficient(options.allow_partial)) {
+            cluster.moved = true;
+            return iteration_result::rank_deficient;
+        }
+    }
+    if (stepper.converged(accuracy::resolution))
+        return iteration_result::within_resolution;
+
+    if (options.last_stage && least_squares_tries < most_least_squares_tries) {
+        ++least_squares_tries;
+        last_step_was_least_squares = stepper.find_least_squares_step();
+        if (last_step_was_least_squares)
+            return take_step();
+    }
+    if (!fallback_used) {
+        fallback_used = true;
+        if (stepper.try_fallbacks())
+            return std::nullopt;
+    }
+    return iteration_result::failed;
+}
+
+newton_driver::verdict newton_driver::take_step() {
+    stepper.bound_step();
+    if (!stepper.step_check()) {
+        stepper.after_step(false);
+        return std::nullopt;
+    }
+
+    // When the equations have changed under the step, the old merit is nothing to compare with.
+    if (stepper.any_changed()) {
+        stepper.apply_step();
+        merit = stepper.merit();
+    } else if (options.only_if_near) {
+        if (!take_whole_step())
+            return iteration_result::failed;
+    } else if (!stepper.backtrack(merit, iteration < early_iterations ? early_halvings : late_halvings)) {
+        return final_test();
+    }
+    if (stepper.after_step(true))
+        merit = stepper.merit();
+    return std::nullopt;
+}
+
+/// Answers whether the iteration is still closing in fast. A long slender cluster swings out on its first
+/// step and back on its second, which gains nothing; so that one only must not lose what the first has
+/// gained.
+bool newton_driver::take_whole_step() {
+    stepper.apply_step();
+    const double before = std::exchange(merit, stepper.merit());
+    return merit <= (iteration == 1 ? before / fast_contraction : before * fast_contraction);
+}
+
+iteration_result newton_driver::give_up_over_defined() {
+    cluster.moved = true;
+    if (!options.allow_partial)
+        return iteration_result::failed;
+    inequalities.rank_deficient(true);
+    return iteration_result::rank_deficient;
+}
+
+/// The iteration has stopped short of the rounding level; the place may still be good enough.
+iteration_result newton_driver::final_test() {
+    const active_set_change change = inequalities.update_active_set(false);
+    if (change == active_set_change::too_many_rows)
+        return iteration_result::failed;
+    if (change != active_set_change::none)
+        stepper.merit();
+    return stepper.converged(accuracy::resolution) ? iteration_result::within_resolution
+                                                   : iteration_result::failed;
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,22 @@
+#include "engine/placement/cases/bisector_axis_cases.h"
+
+#include "engine/placement/cases/pair_measures.h"
+#include "engine/placement/geometry/geometry_tests.h"
+
+namespace sketch_solver {
+
+solve_line bisector_of(const solve_geometry &first, const solve_geometry &second, int relation) {
+    const axis_line axis = bisector_axis(first, second, relation == SAME_SIDES);
+    return {axis.point, axis.direction};
+}
+
+placement_level place_at_axes_intersection(const solve_geometry &point, const solve_geometry &first,
+                                           const solve_geometry &second, transform &motion) {
+    const std::optional<vector2> crossing = line_intersection(first, second);
+    if (!crossing)
+        return LEVEL_NOT_PLACED;
+    motion.translate(*crossing - point.position());
+    return LEVEL_EXACT;
+}
+
+} // namespace sketch_solver

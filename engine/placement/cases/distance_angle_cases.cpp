@@ -1,0 +1,46 @@
+#include "engine/placement/cases/distance_angle_cases.h"
+
+#include "engine/nodes/shapes/solve_geometry_copy.h"
+#include "engine/placement/cases/point_line_cases.h"
+#include "engine/placement/geometry/geometry_tests.h"
+
+namespace sketch_solver {
+
+placement_level place_case_distance_angle(const pair_move &distance, const pair_move &angle,
+                                          transform &motion) {
+    // A line that turns about the known point keeps its distance from it.
+    if (distance.folded_kinds() == kind_pair(GRX_LINE, GRX_POINT) &&
+        are_identical(*distance.first, *angle.first)) {
+        place_case_line_point(distance, motion);
+        return move_to_angle(angle, motion, distance.position());
+    }
+    transform turn;
+    move_to_angle(angle, turn);
+    turn.compose(motion);
+    const solve_geometry_copy turned = moved_copy(*distance.first, turn);
+    return place_case_distance(distance.with_first(turned), motion);
+}
+
+int side_case_distance_angle(const pair_move &distance, const pair_move &angle,
+                             const recording_request &request) {
+    if (distance.involves_curve() || angle.second->folded_kind() == GRX_ELLIPSE)
+        request.note_curve();
+    // not handled yet: an angle together with a distance from or on a curve
+    return distance.involves_curve() ? NOT_RECORDABLE : NO_ORIENTATION;
+}
+
+placement_level place_case_distance_nearest(const pair_move &distance, const pair_move &target,
+                                            transform &motion) {
+    // Go all the way to the target, and from there by the shortest way to where the distance holds.
+    transform shift = transform().set_translation(target.position() - target.first->position());
+    const solve_geometry_copy at_target = moved_copy(*distance.first, shift);
+    pair_move from_target = distance.with_first(at_target);
+    if (distance.folded_kinds() == kind_pair(GRX_POINT, GRX_POINT))
+        from_target.value = std::abs(distance.value);
+    const placement_level level = place_case_distance(from_target, shift);
+    if (level)
+        shift.compose(motion);
+    return level;
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,110 @@
+#include "engine/placement/cases/pair_measures.h"
+
+#include "engine/graph/values/dimension_value_access.h"
+#include "engine/nodes/shapes/solve_geometry.h"
+#include "engine/placement/cases/free_circle_cases.h"
+#include "engine/placement/cases/pair_move.h"
+#include "engine/placement/geometry/geometry_tests.h"
+
+#include <cmath>
+
+namespace sketch_solver {
+namespace {
+
+/// Above every sine: the placement exists wherever the known geometries lie.
+constexpr double unconditional = 2.0;
+
+bool is_curve(geometry_type_code folded_kind) { return folded_kind == GRX_ELLIPSE; }
+
+/// The known curve where the connection meets it.
+curve_values contact_on_curve(const pair_move &connection) {
+    const solve_geometry &curve = *connection.second;
+    return curve.evaluate(connection.value_object ? connection.value_object->help_parameter(curve) : 0.0);
+}
+
+/// The point at which the connection holds a line; none when it holds the line's direction instead.
+std::optional<vector2> support_of_line(const pair_move &connection) {
+    const geometry_type_code kind = connection.second->folded_kind();
+    if (kind == GRX_POINT)
+        return connection.position();
+    const dimension_value_access *access = connection.value_object;
+    if (is_curve(kind) && access && (access->type == GRX_DISTANCE || access->type == GRX_TANGENT))
+        return contact_on_curve(connection).point;
+    return std::nullopt;
+}
+
+/// A line is held best by two supports that lie far apart along it.
+double line_measure(const pair_move &first, const pair_move &second) {
+    const std::optional<vector2> first_support = support_of_line(first);
+    const std::optional<vector2> second_support = support_of_line(second);
+    if (!first_support || !second_support)
+        return first.second->kind == GRX_SET || second.second->kind == GRX_SET ? 0.0 : unconditional;
+
+    const vector2 span = *first_support - *second_support;
+    const double length = span.length();
+    return length < linear_resolution() ? 0.0 : std::abs(dot(span, first.first->line_direction())) / length;
+}
+
+} // namespace
+
+double pair_measure(const pair_move &first, const pair_move &second) {
+    const geometry_type_code one = first.second->folded_kind();
+    const geometry_type_code other = second.second->folded_kind();
+    const auto is_known_kind = [](geometry_type_code kind) {
+        return kind == GRX_POINT || kind == GRX_LINE || is_curve(kind);
+    };
+    if (!is_known_kind(one) || !is_known_kind(other))
+        return 0.0;
+    if (is_curve(one) || is_curve(other))
+        return curve_pair_measure(first, second);
+    if (one == other)
+        return one == GRX_POINT ? pair_measure_two_points(first, second) : pair_measure_two_lines;
+    return one == GRX_POINT ? pair_measure_point_line(first, second) : pair_measure_point_line(second, first);
+}
+
+double curve_pair_measure(const pair_move &first, const pair_move &second) {
+    switch (first.first->folded_kind()) {
+    case GRX_POINT:
+        return std::abs(cross(pair_normal(first), pair_normal(second)));
+    case GRX_LINE:
+        return line_measure(first, second);
+    default:
+        return 0.0;
+    }
+}
+
+vector2 pair_normal(const pair_move &connection) {
+    const solve_geometry &held = *connection.first;
+    if (held.folded_kind() == GRX_LINE)
+        return held.line_direction().perpendicular();
+    if (held.folded_kind() != GRX_POINT)
+        return {};
+
+    switch (connection.second->folded_kind()) {
+    case GRX_POINT:
+        return unit_vector(held.position() - connection.position());
+    case GRX_LINE:
+        return connection.direction().perpendicular();
+    case GRX_ELLIPSE: {
+        const vector2 tangent = contact_on_curve(connection).first;
+        return tangent.length() < linear_resolution() ? vector2{} : unit_vector(tangent).perpendicular();
+    }
+    default:
+        return {};
+    }
+}
+
+axis_line bisector_axis(const solve_geometry &first, const solve_geometry &second, bool along_difference) {
+    const vector2 half_way = interpolate(first.position(), second.position(), 0.5);
+    if (first.kind != GRX_LINE)
+        return {half_way, unit_vector(second.position() - first.position()).perpendicular()};
+
+    const vector2 one = first.line_direction();
+    const vector2 other = second.line_direction();
+    if (std::abs(cross(one, other)) < angular_resolution())
+        return {half_way, one};
+    return {line_intersection(first, second).value_or(half_way),
+            unit_vector(along_difference ? one - other : one + other)};
+}
+
+} // namespace sketch_solver

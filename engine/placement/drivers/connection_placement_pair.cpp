@@ -1,0 +1,127 @@
+#include "engine/placement/drivers/connection_placement.h"
+
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/placement/cases/bisector_axis_cases.h"
+#include "engine/placement/cases/distance_angle_cases.h"
+#include "engine/placement/cases/mirror_moves.h"
+#include "engine/placement/cases/mirror_spoke_cases.h"
+#include "engine/placement/cases/point_line_cases.h"
+#include "engine/placement/cases/two_connection_cases.h"
+#include "engine/placement/drivers/midpoint_spokes.h"
+#include "engine/placement/drivers/placing_link.h"
+
+#include <algorithm>
+
+namespace sketch_solver {
+
+namespace {
+
+placement_level place_from_two_mirror_spokes(const placing_link &first, const placing_link &second,
+                                             int orientation, transform &motion) {
+    const bool first_is_angular = first.connection.is_angular_type();
+    if (first_is_angular != second.connection.is_angular_type())
+        return first_is_angular ? place_case_mirror_pair_mixed(first.move, second.move, motion)
+                                : place_case_mirror_pair_mixed(second.move, first.move, motion);
+    if (first.move.first->folded_kind() != GRX_POINT || first.connection.needs_position_test() ||
+        second.connection.needs_position_test())
+        return LEVEL_NOT_PLACED;
+    return place_case_two_mirrors(first.move, second.move, orientation, motion);
+}
+
+placement_level place_by_classes(const sorted_links &links, const placement_request &request,
+                                 transform &motion) {
+    const pair_move &earlier = links.first.move;
+    const pair_move &later = links.second.move;
+    const d_node &spoke = links.second.connection;
+
+    using enum pair_class;
+    switch (links.classes) {
+    case class_pair(distance_like, distance_like):
+        return place_pair_case(earlier, later, request.orientation, motion, request.translate_only);
+    case class_pair(distance_like, angle_like):
+        return place_case_distance_angle(earlier, later, motion);
+    case class_pair(distance_like, drag):
+        return place_case_distance_nearest(earlier, later, motion);
+    case class_pair(distance_like, mirror_spoke):
+        return !spoke.is_angular_type() && spoke.needs_position_test()
+                   ? place_case_distance_mirror_line(later, earlier, request.orientation, motion)
+                   : place_case_distance_mirror(later, earlier, request.orientation, motion);
+    case class_pair(distance_like, mirror_axis_spoke):
+        return spoke.is_angular_type() ? place_case_angular_axis(later, earlier, motion) : LEVEL_NOT_PLACED;
+    case class_pair(angle_like, mirror_spoke):
+        return place_case_angle_mirror(later, earlier, motion);
+    case class_pair(angle_like, mirror_axis_spoke):
+        return place_case_angle_axis(later, earlier, motion);
+    case class_pair(mirror_spoke, mirror_spoke):
+        return place_from_two_mirror_spokes(links.first, links.second, request.orientation, motion);
+    default:
+        // not handled yet: a spoke of a pattern with a second connection
+        return LEVEL_NOT_PLACED;
+    }
+}
+
+/// One link turns the ellipse about its centre, the other then moves the centre.
+placement_level place_ellipse_by_classes(const sorted_links &links, const placement_request &,
+                                         transform &motion) {
+    const pair_move &turning = links.first.move;
+    const pair_move &shifting = links.second.move;
+
+    using enum pair_class;
+    switch (links.classes) {
+    case class_pair(angle_like, mirror_spoke):
+        move_to_angle(turning, motion, turning.first->position());
+        return mirror_place_position(shifting, motion);
+    case class_pair(angle_like, concentric):
+        move_to_angle(turning, motion, turning.first->position());
+        return place_case_position_offset(shifting, {}, motion);
+    case class_pair(mirror_spoke, concentric):
+        mirror_move(*turning.first, *turning.second, *turning.extra, turning.side(), motion);
+        return place_case_position_offset(shifting, {}, motion);
+    default:
+        // not handled yet: an ellipse at a distance, or in a pattern
+        return LEVEL_NOT_PLACED;
+    }
+}
+
+using pair_table = placement_level(const sorted_links &, const placement_request &, transform &);
+
+placement_level place_from_table(pair_table &table, link_end &first, link_end &second,
+                                 const placement_request &request, transform &motion) {
+    placing_link one(first, request);
+    placing_link other(second, request);
+    if (!one.has_value || !other.has_value)
+        return LEVEL_NOT_PLACED;
+    follow_far_geometries(one, other, request, motion);
+    return limited_to(table(sorted_links(one, other), request, motion), std::min(one.level(), other.level()));
+}
+
+solve_line bisector_of_far_geometries(const link_end &first, const link_end &second, int relation) {
+    return bisector_of(*first.far_node()->shape, *second.far_node()->shape, relation);
+}
+
+} // namespace
+
+placement_level place_pair(link_end &first, link_end &second, const placement_request &request,
+                           transform &motion) {
+    if (is_midpoint_spoke(first) || is_midpoint_spoke(second))
+        return place_midpoint_spoke_pair(first, second, request, motion);
+    return place_from_table(place_by_classes, first, second, request, motion);
+}
+
+placement_level place_pair_numeric(link_end &first, link_end &second, const placement_request &request,
+                                   transform &motion) {
+    return place_from_table(place_ellipse_by_classes, first, second, request, motion);
+}
+
+placement_level place_shared_distance_axes(const four_links &links, int orientation, transform &motion) {
+    const std::optional<four_links> paired = match_shared_distance_pairs(links);
+    if (!paired)
+        return LEVEL_NOT_PLACED;
+    const auto &[first, first_partner, second, second_partner] = *paired;
+    const bisector_pair relations = bisector_pair::of(orientation);
+    return place_at_axes_intersection(
+        *first->owner_node()->shape, bisector_of_far_geometries(*first, *first_partner, relations.first),
+        bisector_of_far_geometries(*second, *second_partner, relations.second), motion);
+}
+
+} // namespace sketch_solver

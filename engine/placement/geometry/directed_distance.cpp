@@ -1,0 +1,61 @@
+#include "engine/placement/geometry/directed_distance.h"
+
+#include "engine/base/resolution_context.h"
+#include "engine/base/small_array.h"
+#include "engine/curves/curve_handle.h"
+#include "engine/placement/geometry/kind_freedoms.h"
+#include "engine/placement/sides/help_points.h"
+
+#include <cmath>
+
+namespace sketch_solver {
+
+namespace {
+
+using candidates = small_array<vector2, 2>;
+
+candidates extreme_points(const solve_geometry &shape, const dimension_value_access &access,
+                          vector2 direction, const solve_geometry *line) {
+    if (shape.kind == GRX_POINT)
+        return {shape.position()};
+    if (!is_circular_kind(shape))
+        return {}; // not handled yet: ellipses and curves
+
+    const vector2 ahead = shape.circle_centre() + shape.circle_radius() * direction;
+    const vector2 behind = shape.circle_centre() - shape.circle_radius() * direction;
+    curve_handle help(shape);
+    if (!resolve_help_point(shape, access, help))
+        return {ahead, behind};
+    const vector2 meant = line ? project_point_on_line(shape.circle_centre(), *line) : help.point();
+    const bool nearer_ahead = (ahead - meant).length() < (behind - meant).length() - linear_resolution();
+    return {nearer_ahead ? ahead : behind};
+}
+
+std::optional<closest_pair> nearest_pair(const solve_geometry &first, const solve_geometry &second,
+                                         const dimension_value_access &access, vector2 direction,
+                                         const measuring_lines &lines) {
+    const candidates on_second = extreme_points(second, access, direction, lines[1]);
+    std::optional<closest_pair> nearest;
+    for (vector2 from : extreme_points(first, access, direction, lines[0]))
+        for (vector2 to : on_second)
+            if (const closest_pair pair{from, to};
+                !nearest || pair.gap_along(direction) < nearest->gap_along(direction))
+                nearest = pair;
+    return nearest;
+}
+
+} // namespace
+
+std::optional<closest_pair> nearest_points_along(const solve_geometry &first, const solve_geometry &second,
+                                                 const dimension_value_access &access, vector2 direction) {
+    return nearest_pair(first, second, access, direction, {});
+}
+
+std::optional<double> distance_along_direction(const solve_geometry &first, const solve_geometry &second,
+                                               const dimension_value_access &access, vector2 direction,
+                                               const measuring_lines &lines) {
+    const std::optional<closest_pair> nearest = nearest_pair(first, second, access, direction, lines);
+    return nearest ? std::optional(nearest->gap_along(direction)) : std::nullopt;
+}
+
+} // namespace sketch_solver
