@@ -263,9 +263,6 @@ private:
 
     // Stages (node_graph_stages.cpp)
 
-    bool plan_and_solve(listed_geometries listed);
-    bool may_have_been_misled();
-    bool solve_again_as_one_system(listed_geometries listed);
     bool solve_first_stage(evaluation_mode mode);
     bool solve_last_stage(evaluation_mode mode, solve_stage stage);
     void prepare_lists(evaluation_mode mode, solve_stage stage);

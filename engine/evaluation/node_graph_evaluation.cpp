@@ -9,17 +9,6 @@
 #include <algorithm>
 
 namespace sketch_solver {
-namespace {
-
-/// Of the application's geometries, that is.
-bool are_all_held(const node_list &geometries) {
-    for (const g_node *geometry : geometries.members<g_node>())
-        if (!geometry->is_held() && !geometry->is_temporary())
-            return false;
-    return true;
-}
-
-} // namespace
 
 // The chains
 
@@ -28,10 +17,8 @@ void node_graph::evaluate(listed_geometries listed, solve_mode mode) {
     reset_state(RESET_KEEP_CHANGES);
     if (!prepare_fresh_evaluation())
         return;
-    // A plan uses up the requests, so no second one could honour them.
-    const bool may_plan_again = chirality_requests.empty();
-    if (!plan_and_solve(listed) ||
-        (may_plan_again && may_have_been_misled() && !solve_again_as_one_system(listed))) {
+    if (!make_plan(listed) || !solve_first_stage(MODE_THIRD_ON_SECOND) ||
+        !solve_last_stage(MODE_FIRST_ON_SECOND, STAGE_SECOND)) {
         abandon_evaluation();
         return;
     }
@@ -40,39 +27,6 @@ void node_graph::evaluate(listed_geometries listed, solve_mode mode) {
     apply_results(REPORT_AGAINST_OLDER);
     lacks_first_stage_ = false;
     clear_changes(true);
-}
-
-bool node_graph::plan_and_solve(listed_geometries listed) {
-    return make_plan(listed) && solve_first_stage(MODE_THIRD_ON_SECOND) &&
-           solve_last_stage(MODE_FIRST_ON_SECOND, STAGE_SECOND);
-}
-
-/// Whether a failure may be the fault of the drawing rather than of the values. Each step of a plan takes the
-/// solution that the drawing suggests, whatever is to be built on it. A drawing that holds most of its
-/// dimensions is taken at its word, and so is one that misses no more than an edit or two would explain.
-bool node_graph::may_have_been_misled() {
-    constexpr int least_missed = 8;
-    constexpr int most_dimensions = 400; // a search in vain must not take long
-    if (all_done_ || application_d_list.count() > most_dimensions || !are_all_held(unresolved_list))
-        return false;
-
-    const evaluation_mode_scope as_drawn(MODE_UNMOVED);
-    int missed = 0;
-    for (const d_node *dimension : application_d_list.members<d_node>())
-        missed += !dimension->check_satisfied();
-    return missed >= least_missed && 2 * missed > application_d_list.count();
-}
-
-/// In one system every dimension has its say in the choice of the solution. If that fails too, the ordinary
-/// plan is carried out again, since it tells better who is to blame.
-bool node_graph::solve_again_as_one_system(listed_geometries listed) {
-    const auto start_over = [&](bool as_one_system) {
-        const scoped_value chosen(plans_one_system_, as_one_system);
-        swap_statuses(REPORT_AGAINST_OLDER);
-        reset_state(RESET_KEEP_CHANGES | RESET_FORCE);
-        return prepare_fresh_evaluation() && plan_and_solve(listed);
-    };
-    return start_over(true) && ((all_done_ && are_all_held(unresolved_list)) || start_over(false));
 }
 
 bool node_graph::re_evaluate_entry(listed_geometries listed, bool classify, solve_mode mode) {
