@@ -1,6 +1,7 @@
 // What the model layer adds to the engine: one staircase of lines, through either interface.
 
 #include "model/QEBQZAxis.h"
+#include "model/QEBQZLink.h"
 #include "model/QEBQZModel.h"
 #include "solver/QEBQZConstraintFactory.h"
 #include "solver/QEBQZEditor.h"
@@ -99,12 +100,27 @@ void close_staircase(benchmark::State &state, bool editor_first) {
     }
 }
 
+/// One element owns all links, as an axis may. The search must start from the other end.
+void find_link_of_hub(benchmark::State &state) {
+    QEBQZModelH model = QEBQZOpenModel(1500, 1500, nullptr);
+    QEBQZCartesianPointH hub, spoke;
+    hub.Create(model);
+    for (int i = 0; i < size_of(state); ++i) {
+        spoke.Create(model);
+        QEBQZLink::AddLink(hub, spoke);
+    }
+    for (auto _ : state)
+        benchmark::DoNotOptimize(QEBQZLink::FindLink(hub, spoke));
+    QEBQZCloseModel(model);
+}
+
 void sizes(benchmark::internal::Benchmark *runs) {
     runs->Arg(100)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 }
 
 BENCHMARK_CAPTURE(staircase_through_engine, cached, GRX_OP_CACHE_FRUSTUM_ON)->Apply(sizes);
 BENCHMARK_CAPTURE(staircase_through_engine, uncached, GRX_OP_CACHE_FRUSTUM_OFF)->Apply(sizes);
+BENCHMARK(find_link_of_hub)->Arg(1000)->Arg(100000);
 BENCHMARK(staircase_through_editor)->Apply(sizes);
 BENCHMARK_CAPTURE(close_staircase, editor_first, true)->Apply(sizes);
 BENCHMARK_CAPTURE(close_staircase, model_first, false)->Apply(sizes);

@@ -16,7 +16,7 @@ int distinguishable_steps() {
     constexpr double most = 1e9;
     constexpr double angular_step = 21959.04834; // in angular resolutions
 
-    const double nudge = std::sqrt(linear_resolution() * zero_tolerance() / epsilon);
+    const double nudge = nudge_length();
     const double linear_steps = nudge / linear_resolution();
     const double angular_steps = 1.0 / (angular_step * angular_resolution());
     const double steps = std::min(linear_steps, angular_steps) / 10.0;

@@ -2,6 +2,7 @@
 
 #include "engine/base/bounding_box.h"
 #include "engine/base/current.h"
+#include "engine/base/resolution_context.h"
 
 namespace sketch_solver {
 
@@ -42,6 +43,8 @@ struct evaluation_mode_record {
 inline evaluation_mode_record &current_mode_record() { return *current_state.mode; }
 inline evaluation_mode current_evaluation_mode() { return current_mode_record().mode; }
 inline double zero_tolerance() { return current_mode_record().zero_tolerance; }
+/// The geometric mean of the resolution and the size of the sketch: far above the one, far below the other.
+inline double nudge_length() { return std::sqrt(linear_resolution() * zero_tolerance() / epsilon); }
 
 inline void set_evaluation_mode(evaluation_mode mode) { current_mode_record().mode = mode; }
 inline void set_saved_mode(evaluation_mode mode) { current_mode_record().saved_mode = mode; }

@@ -63,4 +63,7 @@ enum solve_stage : int {
     STAGE_SECOND = 2,
 };
 
+/// Which of the closed-form solutions of a connection is in force; placement/sides/side_codes.h reads it.
+using side_code = int;
+
 } // namespace sketch_solver

@@ -2,6 +2,7 @@
 
 #include "engine/evaluation/node_graph.h"
 #include "engine/nodes/planning/local_solving.h"
+#include "engine/nodes/planning/three_link_patterns.h"
 
 #include <algorithm>
 #include <cmath>
@@ -72,7 +73,7 @@ level_entry::level_entry(g_node &waiting, solve_mode mode)
         return;
     for (const g_node *moved : involved_nodes(waiting))
         priority = std::max(priority, moved->drag_level);
-    link_pattern = waiting.three_link_test();
+    link_pattern = three_link_test(waiting);
 }
 
 bool level_compare::operator()(const level_entry &below, const level_entry &above) const {

@@ -3,6 +3,7 @@
 #include "engine/base/abort_check.h"
 #include "engine/base/cyclic_counter.h"
 #include "engine/evaluation/drag_history.h"
+#include "engine/nodes/g_node/identity_walks.h"
 #include "engine/nodes/shapes/solve_geometry_copy.h"
 #include "engine/placement/geometry/geometry_moves.h"
 #include "engine/placement/geometry/geometry_tests.h"
@@ -50,7 +51,7 @@ double point_nudge_limit(g_node &geometry, const transform &motion) {
     const double length = motion.displacement_of(geometry.shape->point()).length();
     double allowed = length;
     ptr_stack<link_end> coincidences;
-    geometry.collect_links_of_type(GRX_COINCIDENT, coincidences);
+    collect_links_of_type(geometry, GRX_COINCIDENT, coincidences);
     // A circle of no size sets no scale, and a nudge of no size would not show what the drag moves.
     for (const link_end *end : coincidences)
         if (end->far_node()->is_circle_kind() &&

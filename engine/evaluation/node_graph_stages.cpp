@@ -29,7 +29,7 @@ cyclic_counter nudge_step_for(const node &nudged) {
 }
 
 void nudge_help_points(const node_list &dimensions) {
-    const double distance = std::sqrt(linear_resolution() * zero_tolerance() / epsilon);
+    const double distance = nudge_length();
     for (d_node *dimension : dimensions.members<d_node>())
         if (dimension->state == RESOLVED && dimension->access->help_kind() > 0)
             dimension->access->shift_help(nudge_step_for(*dimension).ratio(), distance);

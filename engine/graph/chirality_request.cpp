@@ -4,6 +4,7 @@
 #include "engine/graph/replacement_distance_d_node.h"
 #include "engine/graph/value_linked_d_nodes.h"
 #include "engine/nodes/auxiliary/value_node.h"
+#include "engine/nodes/g_node/identity_walks.h"
 #include "engine/placement/cases/placement_request.h"
 
 #include <algorithm>
@@ -82,7 +83,7 @@ void flip_and_refresh(d_node &dimension) {
 /// A distance with a value of its own between the two ends of a shared one; null when there is none.
 d_node *find_companion(const d_node &shared) {
     ptr_stack<link_end> distances;
-    shared.first_end_node()->collect_active_links_of_type(GRX_DISTANCE, distances);
+    collect_active_links_of_type(*shared.first_end_node(), GRX_DISTANCE, distances);
     for (const link_end *end : distances.top_down()) {
         d_node *distance = end->dimension();
         if (end->far_node()->same_set(*shared.second_end_node()) && has_own_length(*distance) &&

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/base/evaluation_state.h"
 #include "engine/base/vector2.h"
 #include "engine/graph/connector.h"
 #include "engine/graph/link_end.h"
@@ -282,8 +283,8 @@ public:
     // --- Chirality and help points ---
 
     /// The side code of the ends as they were drawn; 0 when unknown.
-    int chirality() const { return chirality_; }
-    void set_chirality(int code) { chirality_ = code; }
+    side_code chirality() const { return chirality_; }
+    void set_chirality(side_code code) { chirality_ = code; }
     void record_chirality();
 
     /// The side code carries the signs of the radii directly.
@@ -324,7 +325,7 @@ public:
     void reactivate();
 
     /// Gets ready to be solved again in `stage`: forgets a failure and lets go of the help points.
-    void release_after_solve(int stage);
+    void release_after_solve(solve_stage stage);
 
     /// Adds to `internal_connections` the PARALLEL that a distance between two lines implies, unless there is
     /// one. Lines that are labelled parallel get it only with `even_if_labelled`. Answers whether it did.
@@ -446,7 +447,7 @@ private:
     bool has_required_measure(check_stage stage) const;
     bool holds(check_stage stage) const;
 
-    int chirality_ = 0;
+    side_code chirality_ = 0;
     help_choice_code help_choice_ = HELP_CHOICE_NONE;
 };
 

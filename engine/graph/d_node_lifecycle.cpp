@@ -127,7 +127,7 @@ void d_node::place() {
     }
 }
 
-void d_node::release_after_solve(int stage) {
+void d_node::release_after_solve(solve_stage stage) {
     // Between frozen geometry it was only measured and found wanting; no plan solves it.
     if (state == NOT_CONSISTENT_UNKNOWN && fixedness_class() == FIXEDNESS_FROZEN)
         set_state(BETWEEN_FIXED);

@@ -2,6 +2,7 @@
 
 #include "engine/graph/graph_contents.h"
 #include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_tests.h"
@@ -53,7 +54,7 @@ g_node &midpoint_d_node::bisector_line(graph_contents &graph) {
     g_node &second = *second_end_node();
     g_node &middle = *third_geometry();
 
-    const std::optional<common_line> common = first.common_coincident_line(second);
+    const std::optional<common_line> common = common_coincident_line(first, second);
     g_node *chord = common ? common->line : nullptr;
     if (link_end *existing = chord ? find_perpendicular_through(middle, *chord) : nullptr) {
         if (existing->is_disabled())

@@ -2,6 +2,8 @@
 
 #include "engine/graph/d_node.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/g_node/identity_walks.h"
+#include "engine/nodes/g_node/neighbour_searches.h"
 
 #include <algorithm>
 
@@ -91,7 +93,7 @@ d_node *find_centre_on_axis(g_node &geometry, const g_node &axis, bool include_r
 void gather_symmetry_pairs_of(g_node &line, bool perpendicular, ptr_stack<g_node> &lines,
                               ptr_stack<d_node> &spokes, const g_node *parallel_to) {
     ptr_stack<g_node> related;
-    line.collect_parallel_lines(related, perpendicular, !perpendicular);
+    collect_parallel_lines(line, related, perpendicular, !perpendicular);
     ptr_stack<link_end> their_spokes;
     while (g_node *other = related.pop())
         collect_axis_spokes(*other, their_spokes, parallel_to);
@@ -100,7 +102,7 @@ void gather_symmetry_pairs_of(g_node &line, bool perpendicular, ptr_stack<g_node
     while (const link_end *spoke = their_spokes.pop()) {
         if (!spoke->dimension()->needs_direction_test())
             continue;
-        spoke->other_node()->collect_parallel_lines(related, perpendicular, !perpendicular);
+        collect_parallel_lines(*spoke->other_node(), related, perpendicular, !perpendicular);
         while (g_node *image = related.pop()) {
             if (gathered.insert(image)) {
                 lines.push(image);
@@ -141,7 +143,7 @@ bool internal_link_joins(g_node &geometry, const g_node &image, const g_node &ax
     if (geometry.same_set(image))
         return coincident_with(geometry, axis, true);
     ptr_stack<link_end> spokes;
-    geometry.collect_active_links_of_type(GRX_SYMMETRIC_SPOKE, spokes);
+    collect_active_links_of_type(geometry, GRX_SYMMETRIC_SPOKE, spokes);
     return std::ranges::any_of(spokes,
                                [&](const link_end *spoke) { return mirrors_onto(*spoke, image, axis); });
 }
@@ -154,9 +156,9 @@ g_node *internal_link_between(g_node &geometry, const g_node &axis, bool include
 
     ptr_stack<link_end> spokes;
     if (include_retired)
-        geometry.collect_active_links_of_type(GRX_SYMMETRIC_SPOKE, spokes);
+        collect_active_links_of_type(geometry, GRX_SYMMETRIC_SPOKE, spokes);
     else
-        geometry.collect_links_of_type(GRX_SYMMETRIC_SPOKE, spokes);
+        collect_links_of_type(geometry, GRX_SYMMETRIC_SPOKE, spokes);
     for (const link_end *end : spokes.top_down()) {
         if (!axis_of(*end).same_set(axis))
             continue;
@@ -169,7 +171,7 @@ g_node *internal_link_between(g_node &geometry, const g_node &axis, bool include
 
 bool has_symmetric_to(g_node &geometry, const g_node &image, const g_node &axis) {
     ptr_stack<link_end> symmetries;
-    geometry.collect_links_of_type(GRX_SYMMETRIC, symmetries);
+    collect_links_of_type(geometry, GRX_SYMMETRIC, symmetries);
     return std::ranges::any_of(symmetries, [&](const link_end *end) {
         return end->far_node()->same_set(image) && axis_of(*end).same_set(axis);
     });

@@ -2,7 +2,9 @@
 
 #include "engine/base/callback_dispatch.h"
 #include "engine/graph/graph_contents.h"
+#include "engine/graph/shared_distances.h"
 #include "engine/nodes/auxiliary/value_node.h"
+#include "engine/nodes/g_node/identity_walks.h"
 #include "engine/placement/geometry/dimension_kinds.h"
 
 #include <utility>
@@ -15,7 +17,7 @@ namespace {
 template <class Predicate>
 link_end *find_shared_distance(g_node &geometry, Predicate accepts) {
     ptr_stack<link_end> distances;
-    geometry.collect_links_of_type(GRX_DISTANCE, distances);
+    collect_links_of_type(geometry, GRX_DISTANCE, distances);
     for (link_end *end : distances.top_down())
         if (end->dimension()->is_shared_distance() && accepts(*end))
             return end;
@@ -137,8 +139,8 @@ bool equal_distance_d_node::has_pair(const g_node *one, const g_node *other) con
 }
 
 void equal_distance_d_node::prepare_links(graph_contents &graph) {
-    sketch_solver::value_node *of_first_pair = first_end_node()->find_shared_value_node(*second_end_node());
-    sketch_solver::value_node *of_second_pair = pair_2_first_->find_shared_value_node(*pair_2_second_);
+    sketch_solver::value_node *of_first_pair = find_shared_value_node(*first_end_node(), *second_end_node());
+    sketch_solver::value_node *of_second_pair = find_shared_value_node(*pair_2_first_, *pair_2_second_);
 
     if (of_first_pair && of_second_pair) {
         shared_ = &merge_value_nodes(*of_first_pair, *of_second_pair);
@@ -192,29 +194,29 @@ void set_up_equal_distances(graph_contents &graph) {
 
 // ---- What a geometry knows of its shared distances ----
 
-value_node *g_node::find_shared_value_node(const g_node &other) const {
+value_node *find_shared_value_node(const g_node &start, const g_node &other) {
     const d_node *distance = find_connection_between(
-        links, other.links, [](const d_node &link) { return link.is_shared_distance(); });
+        start.links, other.links, [](const d_node &link) { return link.is_shared_distance(); });
     return distance ? distance->value_node() : nullptr;
 }
 
-bool g_node::has_shared_distance() {
-    return find_shared_distance(*this, [](const link_end &) { return true; }) != nullptr;
+bool has_shared_distance(g_node &start) {
+    return find_shared_distance(start, [](const link_end &) { return true; }) != nullptr;
 }
 
-d_node *g_node::find_shared_distance_to(const g_node &far) {
+d_node *find_shared_distance_to(g_node &start, const g_node &far) {
     const link_end *found =
-        find_shared_distance(*this, [&](const link_end &end) { return end.far_node()->same_set(far); });
+        find_shared_distance(start, [&](const link_end &end) { return end.far_node()->same_set(far); });
     return found ? found->dimension() : nullptr;
 }
 
-int g_node::shared_distance_value_ref(const g_node &far) {
-    const d_node *distance = find_shared_distance_to(far);
+int shared_distance_value_ref(g_node &start, const g_node &far) {
+    const d_node *distance = find_shared_distance_to(start, far);
     return distance ? distance->value_node_serial() : 0;
 }
 
-g_node *g_node::shared_distance_partner(const g_node &far, g_node &other) {
-    const d_node *own = find_shared_distance_to(far);
+g_node *shared_distance_partner(g_node &start, const g_node &far, g_node &other) {
+    const d_node *own = find_shared_distance_to(start, far);
     if (!own)
         return nullptr;
     const link_end *found = find_shared_distance(other, [own](const link_end &end) {
@@ -223,9 +225,9 @@ g_node *g_node::shared_distance_partner(const g_node &far, g_node &other) {
     return found ? found->far_node() : nullptr;
 }
 
-bool g_node::shares_distance_value(const g_node &far, g_node &other, const g_node &other_far) {
-    const d_node *own = find_shared_distance_to(far);
-    const d_node *theirs = other.find_shared_distance_to(other_far);
+bool shares_distance_value(g_node &start, const g_node &far, g_node &other, const g_node &other_far) {
+    const d_node *own = find_shared_distance_to(start, far);
+    const d_node *theirs = find_shared_distance_to(other, other_far);
     return own && theirs && own->value_node() == theirs->value_node();
 }
 

@@ -5,6 +5,8 @@
 #include "engine/graph/values/dimension_item.h"
 #include "engine/interface/dimension_system_impl.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/g_node/identity_walks.h"
+#include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/nodes/splitting/node_version_set.h"
 #include "engine/placement/geometry/dimension_kinds.h"
 
@@ -62,10 +64,10 @@ bool fixed_lines_related(const ptr_stack<g_node> &first, const ptr_stack<g_node>
 
 bool lines_related_through_fixed(g_node &a, g_node &b, bool parallel) {
     ptr_stack<g_node> along_a, across_a, along_b, across_b;
-    a.collect_parallel_lines(along_a, false, true);
-    a.collect_parallel_lines(across_a, true, false);
-    b.collect_parallel_lines(along_b, false, true);
-    b.collect_parallel_lines(across_b, true, false);
+    collect_parallel_lines(a, along_a, false, true);
+    collect_parallel_lines(a, across_a, true, false);
+    collect_parallel_lines(b, along_b, false, true);
+    collect_parallel_lines(b, across_b, true, false);
     return fixed_lines_related(along_a, along_b, parallel) ||
            fixed_lines_related(across_a, across_b, parallel) ||
            fixed_lines_related(along_a, across_b, !parallel) ||
@@ -75,7 +77,7 @@ bool lines_related_through_fixed(g_node &a, g_node &b, bool parallel) {
 /// The geometries of one kind that are COINCIDENT with `geometry`.
 ptr_stack<g_node> incident_with(g_node &geometry, geometry_type_code kind) {
     ptr_stack<link_end> ends;
-    geometry.collect_active_links_of_type(GRX_COINCIDENT, ends);
+    collect_active_links_of_type(geometry, GRX_COINCIDENT, ends);
     ptr_stack<g_node> found;
     for (const link_end *end : ends)
         if (end->far_node()->kind() == kind)
@@ -95,7 +97,7 @@ bool lines_already_related(g_node &a, g_node &b, bool parallel) {
                                     lines_related_through_fixed(*line, b, parallel);
             const auto is_chained_to_line = [&](g_node *other) {
                 return !known_identical(*other, *line) && !known_identical(*other, a) &&
-                       other->line_chain_reaches(*line);
+                       line_chain_reaches(*other, *line);
             };
             if (!known_identical(*line, a) && is_related && std::ranges::any_of(lines, is_chained_to_line))
                 return true;

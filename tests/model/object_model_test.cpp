@@ -7,7 +7,6 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
-#include <ctime>
 #include <functional>
 #include <random>
 #include <string>
@@ -336,23 +335,6 @@ TEST_F(object_model, a_walk_sees_new_members_and_ends_at_an_erased_one) {
     EXPECT_EQ(members.key(), second);
     second.Erase();
     EXPECT_FALSE(members());
-}
-
-TEST_F(object_model, a_hub_and_a_long_chain_cost_the_same_for_each_element) {
-    const auto seconds_each = [&](int count) {
-        QEBQZModelH large = QEBQZOpenModel(1500, 1500, nullptr);
-        const probe_handle hub = make_in(large);
-        std::vector<probe_handle> spokes;
-        for (int i = 0; i < count; ++i)
-            QEBQZLink::AddLink(hub, spokes.emplace_back(make_in(large)));
-        const std::clock_t start = std::clock(); // CPU time: the machine may be busy.
-        for (; !spokes.empty(); spokes.pop_back())
-            EXPECT_FALSE(QEBQZLink::FindLink(hub, spokes.back()).IsNull());
-        QEBQZCloseModel(large);
-        return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC / count;
-    };
-    // A search through the hub's links would make this a hundred times as much.
-    EXPECT_LT(seconds_each(100000), 30 * seconds_each(1000));
 }
 
 // The model

@@ -86,6 +86,9 @@ private:
 
     std::vector<statement> statements_;
     std::size_t position_ = 0;
+    /// Where the statements that solve stand, and those that describe a dimension of some name.
+    std::vector<std::size_t> solves_;
+    std::map<std::string, std::vector<std::size_t>> descriptions_;
     std::ostream *print_;
     bool refusals_allowed_ = false;
 

@@ -298,7 +298,7 @@ void dimension_value_access::reload_held_help() {
     });
 }
 
-void dimension_value_access::release_help(int stage, bool always_reload) {
+void dimension_value_access::release_help(solve_stage stage, bool always_reload) {
     for_each_help([&](help_end &help) {
         help.handle.held = false;
         help.handle.commit_step(stage == STAGE_FIRST);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/base/callback_codes.h"
+#include "engine/base/evaluation_state.h"
 #include "engine/base/pooled.h"
 #include "engine/base/status_codes.h"
 #include "engine/base/type_codes.h"
@@ -160,7 +161,7 @@ public:
 
     /// Lets go of the help points and commits their moves for the `stage` that begins. They are read anew
     /// unless the evaluation continues from the last solution and `always_reload` is false.
-    void release_help(int stage, bool always_reload);
+    void release_help(solve_stage stage, bool always_reload);
 
     /// The application's help point or parameter is no longer where the handle is.
     bool help_changed() const;

@@ -4,6 +4,8 @@
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/midpoint_d_node.h"
 #include "engine/graph/node_labels.h"
+#include "engine/nodes/g_node/identity_walks.h"
+#include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/refiling.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
@@ -141,12 +143,12 @@ g_node *midpoint_hub_node::coincident_search() const {
     if (end_1_geometry()->is_line())
         return nullptr;
     link_stack coincidences;
-    third_geometry()->collect_links_of_type(GRX_COINCIDENT, coincidences);
+    collect_links_of_type(*third_geometry(), GRX_COINCIDENT, coincidences);
     for (const link_end *end : coincidences.top_down()) {
         // Asked of the points, which have few links where the line may have thousands.
         g_node *line = end->far_node();
-        if (line->is_line() && end_1_geometry()->find_coincident_link(*line) &&
-            end_2_geometry()->find_coincident_link(*line))
+        if (line->is_line() && find_coincident_link(*end_1_geometry(), *line) &&
+            find_coincident_link(*end_2_geometry(), *line))
             return line;
     }
     return nullptr;
@@ -155,7 +157,7 @@ g_node *midpoint_hub_node::coincident_search() const {
 bool midpoint_hub_node::keeps_hub() const {
     g_node &middle = *third_geometry();
     link_stack outside;
-    middle.collect_outside_links(outside);
+    collect_outside_links(middle, outside);
     if (outside.size() == 1)
         return true;
 
@@ -175,7 +177,7 @@ bool midpoint_hub_node::keeps_hub() const {
     // A line through the middle at right angles to the one through the ends is their bisector already.
     if (!end_1_geometry()->is_point() || !end_2_geometry()->is_point())
         return true;
-    const std::optional<common_line> base = end_1_geometry()->common_coincident_line(*end_2_geometry());
+    const std::optional<common_line> base = common_coincident_line(*end_1_geometry(), *end_2_geometry());
     return !base || std::ranges::none_of(outside, [&](const link_end *end) {
         const g_node &far = *end->far_node();
         return has_type(*end, GRX_COINCIDENT) && far.is_line() && far.opposite_direction_label(*base->line);

@@ -102,18 +102,6 @@ struct freedom_counts {
     int free = 0;
 };
 
-/// A line with the COINCIDENT connections that tie two nodes to it.
-struct common_line {
-    g_node *line = nullptr;
-    d_node *first_connection = nullptr;
-    d_node *second_connection = nullptr;
-};
-
-struct touching_line {
-    g_node *line = nullptr;
-    d_node *connection = nullptr;
-};
-
 /// The vertex of the constraint graph: a geometry of the sketch, or an auxiliary vertex that the engine adds
 /// (a value, the hub of a three-geometry dimension, a proxy, a group).
 ///
@@ -271,7 +259,7 @@ public:
     virtual void set_image_word(g_node & /*source*/) {}
     /// Merges an image into `target`.
     virtual void image_hook(g_node & /*target*/) {}
-    /// The busy flag of an image: walks pass between a busy image and its source.
+    /// Whether this is an image that is marked busy: walks pass between such an image and its source.
     virtual bool image_query() const { return false; }
     virtual void mark_busy() {}
     virtual void clear_busy() {}
@@ -349,7 +337,7 @@ public:
     virtual void refresh_shape();
     /// Displaces a free node a little, by the counter's present step, and advances the counter.
     virtual bool nudge(cyclic_counter &counter, double scale);
-    /// Hands the solved place of an application geometry to the application.
+    /// Hands the solved place of an application geometry to the application; no other node is touched.
     virtual void refresh_identity_group(hand_over occasion);
     /// After a curve has changed: tells the application and reads it and what it depends on again.
     virtual void refresh_after_solve();
@@ -429,7 +417,7 @@ public:
     /// The same for every node of `list` that is not temporary, in time linear in their links.
     static void refine_definedness_of(node_list &list);
 
-    /// The level under the selected transform.
+    /// How exactly the node has been placed in the running stage, that is under the selected transform.
     placement_level mode_word() const { return mode_words[mode_word_index()]; }
     void set_mode_word(placement_level level) { mode_words[mode_word_index()] = level; }
     void lower_mode_word(placement_level level) { set_mode_word(std::min(level, mode_word())); }
@@ -601,7 +589,7 @@ public:
 
     // ==== Labels: what they say about two nodes. An unlabelled node is like no other, nor like itself ====
 
-    /// Identical geometry.
+    /// Identical geometry: they share a rigid label. This has nothing to do with the sets of the application.
     bool same_set(const g_node &other) const { return rigid_label > 0 && rigid_label == other.rigid_label; }
     bool same_direction_label(const g_node &other) const {
         return direction_label != 0 && direction_label == other.direction_label;
@@ -642,19 +630,6 @@ public:
     }
     void clear_shape_labels() { direction_label = centre_label = radius_label = extra_label = 0; }
 
-    // ==== Shared distances ====
-
-    /// The value node of a shared distance, enabled or not, from this node to `other`; null when none.
-    value_node *find_shared_value_node(const g_node &other) const;
-    /// These look at the enabled distances of the whole identity group, toward the rigid group of `far`.
-    bool has_shared_distance();
-    d_node *find_shared_distance_to(const g_node &far);
-    /// The serial of that distance's value node; 0 when there is none.
-    int shared_distance_value_ref(const g_node &far);
-    /// The node whose distance from `other` is shared with this one's from `far`; null when none.
-    g_node *shared_distance_partner(const g_node &far, g_node &other);
-    bool shares_distance_value(const g_node &far, g_node &other, const g_node &other_far);
-
     // ==== Internal connections ====
 
     /// Makes an internal dimension from this node to `other` on `list`; `axis` is that of a SYMMETRIC. With
@@ -677,109 +652,6 @@ public:
     /// The first connection to `far` whose type is not `except`; null when none.
     d_node *find_link_to(const g_node &far, dimension_type_code except) const;
     d_node *find_link_of_type_to(dimension_type_code type, const g_node &far) const;
-
-    // ==== Links that leave the identity group ====
-    // Each pushes the link ends of the whole group whose far node is outside its rigid group.
-
-    // Enabled ends.
-    void collect_outside_links(ptr_stack<link_end> &found);
-    void collect_links_of_type(dimension_type_code type, ptr_stack<link_end> &found);
-    /// Stops when `found` holds `limit` ends; 0 is no limit.
-    void collect_links_of_two_types(dimension_type_code first, dimension_type_code second,
-                                    ptr_stack<link_end> &found, int limit = 0);
-    /// Only connections with both ends enabled.
-    void collect_links_of_type_skipping_disabled(dimension_type_code type, ptr_stack<link_end> &found);
-
-    // Enabled and disabled ends of connections that are not settled.
-    void collect_active_outside_links(ptr_stack<link_end> &found);
-    void collect_active_links_of_type(dimension_type_code type, ptr_stack<link_end> &found);
-    void collect_active_links_of_two_types(dimension_type_code first, dimension_type_code second,
-                                           ptr_stack<link_end> &found);
-    /// The group also extends over the PARALLEL between a line and its symmetry proxy.
-    void collect_links_through_equal_groups(dimension_type_code type, ptr_stack<link_end> &found);
-
-    /// Disabled ends toward unmarked nodes. The nodes entered keep `mark` and are pushed on `entered`.
-    void collect_disabled_outside_links(ptr_stack<link_end> &found, const visit_mark &mark,
-                                        ptr_stack<g_node> &entered);
-
-    // ==== Links that leave the cluster of an aspect ====
-    // The cluster is what enabled connections with that aspect reach.
-
-    void collect_cluster_boundary(connection_aspect aspect, ptr_stack<link_end> &found);
-    void collect_cluster_boundary_of_type(connection_aspect aspect, dimension_type_code type,
-                                          ptr_stack<link_end> &found);
-    void collect_cluster_boundary_by(connection_aspect aspect, bool (*accepts)(const d_node &),
-                                     ptr_stack<link_end> &found);
-    /// These two leave out settled connections.
-    void collect_active_cluster_boundary(connection_aspect aspect, ptr_stack<link_end> &found);
-    void collect_active_cluster_boundary_of_type(connection_aspect aspect, dimension_type_code type,
-                                                 ptr_stack<link_end> &found);
-
-    // ==== Members of the identity group ====
-
-    /// Pushes this node and, depth first, the rest of its group; on `passed` the link ends that led to them.
-    void collect_identity_group(ptr_stack<g_node> &members, ptr_stack<link_end> *passed = nullptr,
-                                const link_end *skip = nullptr, bool skip_internal = false);
-    /// The marking walks leave `mark` set, enter no marked node, and push what they mark on `members`.
-    void mark_identity_group_once(const visit_mark &mark, ptr_stack<g_node> *members = nullptr,
-                                  const link_end *skip = nullptr);
-    void unmark_identity_group(const visit_mark &mark, const link_end *skip = nullptr);
-    /// Crosses only the identity links of this node that hold at present.
-    void mark_group_filtered(const visit_mark &mark, ptr_stack<g_node> *members = nullptr,
-                             const link_end *skip = nullptr);
-    /// Also crosses CONCENTRIC connections between points and circles. Without `members` it clears the mark.
-    void mark_identity_group(const visit_mark &mark, ptr_stack<g_node> *members);
-    /// Writes `number` throughout the group.
-    void set_group_stamp(int stamp);
-    void clear_group_stamp() { set_group_stamp(0); }
-
-    // ==== Searches, over enabled ends; null or false when they find nothing ====
-
-    /// The first plainly fixed node that angular and identity links reach; `path` receives the way there.
-    g_node *find_fixed_through_angles(ptr_stack<d_node> &path);
-    /// Whether coincidences and distances between lines lead to `target`; `distances` receives those on the
-    /// way.
-    bool line_chain_reaches(const g_node &target, ptr_stack<d_node> *distances = nullptr);
-    /// Whether PARALLEL and PERPENDICULAR lead to the rigid group of `target`; `path` receives them, last
-    /// first.
-    bool find_parallel_path(const g_node &target, ptr_stack<d_node> *path = nullptr,
-                            const link_end *skip = nullptr);
-    /// A way to `target` within the cluster of `aspect` that passes through no plainly fixed node.
-    bool find_cluster_path(const g_node &target, connection_aspect aspect, ptr_stack<d_node> &path);
-    g_node *find_fixed_in_cluster(connection_aspect aspect);
-    /// The direction that a fixed line gives this one through coincidence, PARALLEL and PERPENDICULAR.
-    std::optional<vector2> fixed_direction_of_line();
-    /// Pushes the lines that those links make parallel, or with `perpendicular` perpendicular, to this one.
-    void collect_parallel_lines(ptr_stack<g_node> &lines, bool perpendicular, bool with_this_line);
-    /// A point at the position of this node.
-    g_node *find_centre_point();
-
-    /// A COINCIDENT from this node's identity group into the rigid group of `other`.
-    d_node *find_coincident_link(const g_node &other);
-    d_node *find_active_coincident_link(const g_node &other);
-    link_end *find_tangent_link(const g_node &other);
-    /// A line that both nodes are COINCIDENT with.
-    std::optional<common_line> common_coincident_line(g_node &other);
-    bool coincident_through_common_node(g_node &other);
-    /// A point that is COINCIDENT with both nodes.
-    g_node *coincident_point_on(g_node &other);
-    /// A connection from the rigid region of this node to that of `other`, or with `both_ways` back.
-    d_node *connection_between_groups(g_node &other, bool both_ways);
-    /// Whether the relative position of the two nodes is known; `joining` receives what makes it so, or null.
-    bool can_join(g_node &other, d_node *&joining);
-    /// Whether this node, one that it depends on or one that it owns has moved.
-    bool dependants_moved();
-    /// A line through `place` that touches this node, and that has the `relation` (PARALLEL or
-    /// PERPENDICULAR) to `other` and satisfies it.
-    std::optional<touching_line> find_touching_line_parallel_to(const g_node &other, vector2 place,
-                                                                dimension_type_code relation);
-    /// Whether a MIDPOINT has this node in the middle of the two others.
-    bool is_hub_third_of(const g_node &first, const g_node &second);
-    /// Whether the fixed lines through this point, but those of `partner`, cross `reference` at the point.
-    bool coincident_fixed_lines_agree(const g_node &partner, const solve_geometry &reference);
-    /// The degenerate patterns among the three links of a group or symmetric pair: 1 for none, else 0, -3 or
-    /// -5.
-    int three_link_test();
 
     // ==== Network walks ====
 

@@ -4,7 +4,9 @@
 #include "engine/graph/r_node.h"
 #include "engine/graph/searching_functors.h"
 #include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/nodes/g_node/identity_walks.h"
 #include "engine/nodes/g_node/link_walk.h"
+#include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/placement/geometry/geometry_tests.h"
 
 namespace sketch_solver {
@@ -139,10 +141,10 @@ void g_node::hand_over_links(g_node &heir) {
 
 // ---- Searches ----
 
-std::optional<touching_line> g_node::find_touching_line_parallel_to(const g_node &other, vector2 place,
-                                                                    dimension_type_code relation) {
-    const dimension_type_code contact = is_point() ? GRX_COINCIDENT : GRX_TANGENT;
-    for (const link_end *end : links.enabled()) {
+std::optional<touching_line> find_touching_line_parallel_to(g_node &start, const g_node &other, vector2 place,
+                                                            dimension_type_code relation) {
+    const dimension_type_code contact = start.is_point() ? GRX_COINCIDENT : GRX_TANGENT;
+    for (const link_end *end : start.links.enabled()) {
         g_node &line = *end->far_node();
         if (!line.is_line() || end->connection()->type != contact ||
             (line.shape->line_point() - place).length() > linear_resolution())
@@ -155,9 +157,9 @@ std::optional<touching_line> g_node::find_touching_line_parallel_to(const g_node
     return std::nullopt;
 }
 
-bool g_node::is_hub_third_of(const g_node &first, const g_node &second) {
+bool is_hub_third_of(g_node &start, const g_node &first, const g_node &second) {
     ptr_stack<link_end> spokes;
-    collect_links_of_type(GRX_MIDPOINT_SPOKE, spokes);
+    collect_links_of_type(start, GRX_MIDPOINT_SPOKE, spokes);
     return std::ranges::any_of(spokes, [&](const link_end *spoke) {
         const hub_node *hub = spoke->far_node()->as_hub();
         const auto has_ends = [hub](const g_node &one, const g_node &other) {
@@ -168,12 +170,12 @@ bool g_node::is_hub_third_of(const g_node &first, const g_node &second) {
     });
 }
 
-bool g_node::coincident_fixed_lines_agree(const g_node &partner, const solve_geometry &reference) {
+bool coincident_fixed_lines_agree(g_node &start, const g_node &partner, const solve_geometry &reference) {
     if (!partner.is_line())
         return true;
-    const vector2 place = shape->point();
+    const vector2 place = start.shape->point();
     ptr_stack<link_end> coincidences;
-    collect_links_of_type(GRX_COINCIDENT, coincidences);
+    collect_links_of_type(start, GRX_COINCIDENT, coincidences);
     return std::ranges::all_of(coincidences, [&](const link_end *end) {
         const g_node &line = *end->far_node();
         if (!line.is_line() || !line.is_plainly_fixed() || in_one_rigid_group(line, partner))

@@ -3,6 +3,7 @@
 #include "engine/graph/spreading_functors.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/g_node/link_walk.h"
+#include "engine/nodes/g_node/neighbour_searches.h"
 
 #include <algorithm>
 
@@ -43,7 +44,7 @@ ptr_stack<g_node> chain_behind(const link_end &end) {
 
 g_node *first_joinable(const ptr_stack<g_node> &chain, g_node &other) {
     for (g_node *member : chain)
-        if (member->connection_between_groups(other, true))
+        if (connection_between_groups(*member, other, true))
             return member;
     return chain.top();
 }
@@ -77,7 +78,7 @@ void bound_by_meetings(const ptr_stack<link_end> &ends, value_functor &walker) {
     for (int first = 0; first < ends.size(); ++first)
         for (int second = first + 1; second < ends.size(); ++second) {
             meeting met = meeting_nodes(*ends[first], *ends[second]);
-            if (!met.first->can_join(*met.second, met.joining))
+            if (!can_join(*met.first, *met.second, met.joining))
                 return;
             meetings.push_back(met);
         }

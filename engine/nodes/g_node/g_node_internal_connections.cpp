@@ -6,6 +6,7 @@
 #include "engine/graph/values/dimension_item.h"
 #include "engine/nodes/auxiliary/shape_follower.h"
 #include "engine/nodes/g_node/link_walk.h"
+#include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 
 #include <cstdlib>
@@ -119,7 +120,7 @@ void g_node::carry_labels(g_node &target, dimension_type_code type) {
 }
 
 g_node *g_node::centre_point_node(graph_contents &graph) {
-    g_node *centre = find_centre_point();
+    g_node *centre = find_centre_point(*this);
     return centre ? centre : new_centre_point_node(graph);
 }
 

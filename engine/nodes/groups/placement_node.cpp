@@ -1,6 +1,7 @@
 #include "engine/nodes/groups/placement_node.h"
 
 #include "engine/graph/spreading_functors.h"
+#include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/refiling.h"
 #include "engine/placement/drivers/connection_placement.h"
@@ -179,7 +180,7 @@ node_status placement_node::mark_not_consistent(bool blame_dimensions, node_stat
         const g_node &to = *placing_links_[(index + 1) % placing_links_.size()]->owner_node();
         ptr_stack<d_node> path;
         if (&from != &to &&
-            from.find_cluster_path(to, from.is_line() ? ASPECT_LINE_DISTANCE : ASPECT_POSITION, path))
+            find_cluster_path(from, to, from.is_line() ? ASPECT_LINE_DISTANCE : ASPECT_POSITION, path))
             for (d_node *connection : path)
                 connection->cap_state(failure);
     }

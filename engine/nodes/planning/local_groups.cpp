@@ -2,6 +2,7 @@
 // body. The body can be placed in closed form when few enough links leave it, however many it has inside.
 
 #include "engine/nodes/auxiliary/value_node.h"
+#include "engine/nodes/g_node/identity_walks.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/search_budget.h"
 #include "engine/placement/drivers/connection_queries.h"
@@ -255,7 +256,7 @@ bool g_node::free_circle_group_test(group_variant variant) {
         return false;
 
     ptr_stack<g_node> identical;
-    collect_identity_group(identical);
+    collect_identity_group(*this, identical);
     bool has_rim_link = false;
     for (const g_node *circle : identical) {
         if (!circle->is_free_circle())

@@ -1,5 +1,7 @@
 // Of the nodes that wait, the one whose links hold it most firmly is taken out of the graph first.
 
+#include "engine/nodes/g_node/identity_walks.h"
+#include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/search_budget.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
@@ -47,17 +49,17 @@ double condition_of(local_cluster &&cluster) {
 /// Whether the circle passes through the corner of two lines that it touches, and so must shrink to a point.
 bool is_fillet_corner(g_node &circle) {
     link_stack tangents;
-    circle.collect_links_of_type(GRX_TANGENT, tangents);
+    collect_links_of_type(circle, GRX_TANGENT, tangents);
     if (tangents.size() < 2)
         return false;
 
     // Searched from the circle: its points are few, while the lines may carry thousands.
     link_stack points_on_circle;
-    circle.collect_links_of_type(GRX_COINCIDENT, points_on_circle);
+    collect_links_of_type(circle, GRX_COINCIDENT, points_on_circle);
     return std::ranges::any_of(points_on_circle, [&](const link_end *on_circle) {
         g_node &point = *on_circle->far_node();
         const auto passes_through_point = [&](const link_end *tangent) {
-            return tangent->far_node()->is_line() && point.find_coincident_link(*tangent->far_node());
+            return tangent->far_node()->is_line() && find_coincident_link(point, *tangent->far_node());
         };
         return point.is_point() && !is_crowded(point) &&
                std::ranges::count_if(tangents, passes_through_point) >= 2;
@@ -70,8 +72,8 @@ bool is_true_middle(const link_end &spoke, const link_end &other) {
     const g_node &line = *other.far_node();
     return connection.type == GRX_MIDPOINT_SPOKE && line.is_line() &&
            connection.hub_first_geometry()->is_point() &&
-           connection.hub_first_geometry()->find_coincident_link(line) &&
-           connection.hub_second_geometry()->find_coincident_link(line);
+           find_coincident_link(*connection.hub_first_geometry(), line) &&
+           find_coincident_link(*connection.hub_second_geometry(), line);
 }
 
 bool is_midpoint_spoke(const link_end &end) {
@@ -107,8 +109,8 @@ bool is_point_of_tangency(const link_end &first, const link_end &second) {
         return false;
     g_node &one = *first.far_node();
     g_node &other = *second.far_node();
-    return (one.links.total() < other.links.total() ? one.find_tangent_link(other)
-                                                    : other.find_tangent_link(one)) != nullptr;
+    return (one.links.total() < other.links.total() ? find_tangent_link(one, other)
+                                                    : find_tangent_link(other, one)) != nullptr;
 }
 
 double two_link_measure(g_node &geometry, const link_end &first, const link_end &second) {

@@ -1,73 +1,54 @@
+#include "engine/nodes/planning/three_link_patterns.h"
+
 #include "engine/nodes/planning/local_solving.h"
 
-#include <array>
 #include <optional>
 
 namespace sketch_solver {
 
 namespace {
 
-constexpr int no_special_pattern = 1;
-
-/// One bit for each of the three links that ends on a line, and one for each that holds a circle by a point.
-struct link_weights {
-    int line;
-    int point;
+struct link_role {
+    bool ends_on_line;
+    bool acts_on_centre;
 };
-constexpr std::array<link_weights, 3> weights{{{4, 8}, {2, 16}, {1, 32}}};
 
 /// Nothing when the far geometry is neither a point, a circle nor a line.
-std::optional<int> score_of(const link_end &end, const g_node &geometry, link_weights weight) {
-    const int on_centre = geometry.is_circle_kind() ? weight.point : 0;
-    if (has_type(end, GRX_MIDPOINT_SPOKE))
-        return weight.line + on_centre;
-    if (has_type(end, GRX_MIDPOINT_END_SPOKE))
-        return on_centre;
+std::optional<link_role> role_of(const link_end &end, const g_node &geometry) {
+    if (has_type(end, GRX_MIDPOINT_SPOKE) || has_type(end, GRX_MIDPOINT_END_SPOKE))
+        return link_role{has_type(end, GRX_MIDPOINT_SPOKE), geometry.is_circle_kind()};
 
     const geometry_type_code far_kind = end.far_node()->folded_kind();
     if (far_kind != GRX_POINT && far_kind != GRX_LINE)
         return std::nullopt;
-    return (far_kind == GRX_LINE ? weight.line : 0) +
-           (end.point_like_toward_circle(geometry) ? weight.point : 0);
+    return link_role{far_kind == GRX_LINE, end.point_like_toward_circle(geometry)};
 }
 
 } // namespace
 
-int g_node::three_link_test() {
-    if (local_code != LOCAL_GROUP && local_code != LOCAL_SYMMETRIC_PAIR)
-        return no_special_pattern;
-    link_stack ends = involved_links(*this);
-    if (ends.size() < std::ssize(weights))
-        return no_special_pattern;
+three_link_pattern three_link_test(g_node &geometry) {
+    if (geometry.local_code != LOCAL_GROUP && geometry.local_code != LOCAL_SYMMETRIC_PAIR)
+        return NO_SPECIAL_PATTERN;
+    link_stack ends = involved_links(geometry);
+    if (ends.size() < 3)
+        return NO_SPECIAL_PATTERN;
 
-    int total = 0;
-    for (const link_weights weight : weights) {
-        const std::optional<int> score = score_of(*ends.pop(), *this, weight);
-        if (!score)
-            return no_special_pattern;
-        total += *score;
+    int centre_links = 0, centre_links_to_lines = 0, rim_links_to_lines = 0;
+    for (int i = 0; i < 3; ++i) {
+        const std::optional<link_role> role = role_of(*ends.pop(), geometry);
+        if (!role)
+            return NO_SPECIAL_PATTERN;
+        centre_links += role->acts_on_centre;
+        (role->acts_on_centre ? centre_links_to_lines : rim_links_to_lines) += role->ends_on_line;
     }
 
-    // In all of these one link acts on the centre and the other two on the rim.
-    switch (total) {
-    case 9: // one of the rim links ends on a line, and no other link does
-    case 10:
-    case 17:
-    case 20:
-    case 34:
-    case 36:
-        return -5;
-    case 12: // only the centre link ends on a line
-    case 18:
-    case 33:
-        return 0;
-    case 15: // all three end on lines
-    case 23:
-    case 39:
-        return -3;
-    default:
-        return no_special_pattern;
-    }
+    if (centre_links != 1)
+        return NO_SPECIAL_PATTERN;
+    if (centre_links_to_lines == 0)
+        return rim_links_to_lines == 1 ? ONE_RIM_LINK_TO_A_LINE : NO_SPECIAL_PATTERN;
+    if (rim_links_to_lines == 0)
+        return ONLY_CENTRE_LINK_TO_A_LINE;
+    return rim_links_to_lines == 2 ? ALL_LINKS_TO_LINES : NO_SPECIAL_PATTERN;
 }
 
 } // namespace sketch_solver

@@ -5,6 +5,8 @@
 #include "engine/graph/symmetry_queries.h"
 #include "engine/graph/visit_mark.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/g_node/identity_walks.h"
+#include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 
 #include <algorithm>
@@ -28,14 +30,14 @@ void for_each_image_pair(g_node &first, g_node &second, Action action) {
     if (current_solving_context().symmetric_count == 0)
         return;
     ptr_stack<link_end> spokes;
-    first.collect_active_links_of_type(GRX_SYMMETRIC_SPOKE, spokes);
+    collect_active_links_of_type(first, GRX_SYMMETRIC_SPOKE, spokes);
     for (const link_end *spoke : spokes.top_down())
         if (g_node *image = internal_link_between(second, *spoke->dimension()->third_geometry(), true))
             action(*spoke->other_node(), *image);
 
     // What lies on the axis has no spoke and is its own image.
     spokes.clear();
-    second.collect_active_links_of_type(GRX_SYMMETRIC_SPOKE, spokes);
+    collect_active_links_of_type(second, GRX_SYMMETRIC_SPOKE, spokes);
     for (const link_end *spoke : spokes.top_down())
         if (coincident_with(first, *spoke->dimension()->third_geometry(), true))
             action(first, *spoke->other_node());
@@ -53,7 +55,7 @@ bool is_implied_by_fixed_image(const d_node &connection) {
             continue;
         g_node &image = *spoke->other_node();
         g_node &axis = *spoke->dimension()->third_geometry();
-        if (line.opposite_direction_label(axis) && image.find_active_coincident_link(line) &&
+        if (line.opposite_direction_label(axis) && find_active_coincident_link(image, line) &&
             !coincident_with(point, axis, true) && image.group_has_fixed_member() &&
             axis.group_has_fixed_member())
             return true;
@@ -63,7 +65,7 @@ bool is_implied_by_fixed_image(const d_node &connection) {
 
 bool has_direct_relation(g_node &first, g_node &second, dimension_type_code type) {
     ptr_stack<link_end> ends;
-    first.collect_active_links_of_type(type, ends);
+    collect_active_links_of_type(first, type, ends);
     return std::ranges::any_of(ends, [&](const link_end *end) {
         return is_live(*end->dimension()) && end->far_node()->source_node()->same_set(*second.source_node());
     });
@@ -79,7 +81,7 @@ link_end *find_active_link(link_end &end) {
     ptr_stack<link_end> candidates;
     const auto offer_links = [&](g_node &from, g_node &to) {
         ptr_stack<link_end> ends;
-        from.collect_active_links_of_type(end.connection()->type, ends);
+        collect_active_links_of_type(from, end.connection()->type, ends);
         for (link_end *other : ends.top_down())
             if (other->far_node()->same_set(to) && seen.insert(other->dimension()))
                 candidates.push(other);

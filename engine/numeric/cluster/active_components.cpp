@@ -3,6 +3,7 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/visit_mark.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/g_node/identity_walks.h"
 #include "engine/numeric/cluster/component_roles.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 
@@ -42,7 +43,7 @@ bool acts_on_position(const d_node &connection, const g_node &geometry) {
 template <class Test>
 bool lies_on(g_node &geometry, Test test) {
     ptr_stack<link_end> ends;
-    geometry.collect_active_links_of_type(GRX_COINCIDENT, ends);
+    collect_active_links_of_type(geometry, GRX_COINCIDENT, ends);
     return std::ranges::any_of(ends, [&](const link_end *end) { return test(*end->far_node()); });
 }
 

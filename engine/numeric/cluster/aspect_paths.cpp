@@ -17,7 +17,7 @@ int find_root(std::vector<int> &parents, int index) {
 /// By how many quarter turns, counter-clockwise, the far direction of a connection lies from that at `end`.
 int quarter_turns(const link_end &end) {
     const d_node &connection = *end.dimension();
-    const int code = connection.chirality();
+    const side_code code = connection.chirality();
     if (end.owner_node()->same_direction_label(*end.far_node()))
         return code == OPPOSED_LEFT || code == OPPOSED_RIGHT ? 2 : 0;
     const bool second_is_left = code == SAME_LEFT || code == OPPOSED_LEFT;

@@ -4,6 +4,7 @@
 #include "engine/graph/visit_mark.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/g_node/identity_walks.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 
 #include <algorithm>
@@ -204,9 +205,9 @@ private:
     bool take_links(g_node &geometry, row_budget &budget) {
         ptr_stack<link_end> spokes;
         if (follows_spokes && (geometry.is_point() || geometry.is_circle_kind()))
-            geometry.collect_cluster_boundary_of_type(ASPECT_POSITION, GRX_SYMMETRIC_SPOKE, spokes);
+            collect_cluster_boundary_of_type(geometry, ASPECT_POSITION, GRX_SYMMETRIC_SPOKE, spokes);
         else if (follows_spokes)
-            geometry.collect_links_of_type(GRX_SYMMETRIC_SPOKE, spokes);
+            collect_links_of_type(geometry, GRX_SYMMETRIC_SPOKE, spokes);
 
         for (link_end *end : geometry.links.enabled()) {
             d_node &connection = *end->dimension();

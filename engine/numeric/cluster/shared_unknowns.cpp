@@ -240,7 +240,7 @@ private:
     bool position_label_agrees(const g_node &geometry) {
         const auto [entry, is_new] = agreeing_labels.try_emplace(geometry.centre_label, true);
         if (is_new) {
-            const double tolerance = 2.25 * std::sqrt(linear_resolution() * zero_tolerance() / epsilon);
+            const double tolerance = 2.25 * nudge_length();
             const vector2 position = geometry.shape->position();
             entry->second = std::ranges::none_of(cluster.geometries_at(geometry), [&](const g_node *other) {
                 return (other->shape->position() - position).length() > tolerance;

@@ -3,6 +3,7 @@
 #include "engine/base/solving_context.h"
 #include "engine/graph/symmetry_queries.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/g_node/identity_walks.h"
 #include "engine/numeric/analysis/image_relations.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/equations/contact_point_equation.h"
@@ -38,12 +39,12 @@ bool line_circle_contact_allowed(const numeric_cluster &cluster, const g_node &p
 /// So does a line through the point and both centres.
 bool circle_pair_contact_allowed(g_node &point, const g_node &first, const g_node &second) {
     ptr_stack<link_end> at_point;
-    point.collect_links_of_type(GRX_COINCIDENT, at_point);
+    collect_links_of_type(point, GRX_COINCIDENT, at_point);
     return !any_far_node(at_point, [&](g_node &line) {
         if (!line.is_line())
             return false;
         ptr_stack<link_end> on_line;
-        line.collect_active_links_of_type(GRX_COINCIDENT, on_line);
+        collect_active_links_of_type(line, GRX_COINCIDENT, on_line);
         return any_far_node(on_line, [&](const g_node &other) { return other.same_position_label(first); }) &&
                any_far_node(on_line, [&](const g_node &other) { return other.same_position_label(second); });
     });
@@ -63,7 +64,7 @@ d_node *find_tangency(g_node &first, g_node &second) {
     g_node &circle = first.is_line() ? second : first;
     const g_node &touched = first.is_line() ? first : second;
     ptr_stack<link_end> tangencies;
-    circle.collect_active_links_of_type(GRX_TANGENT, tangencies);
+    collect_active_links_of_type(circle, GRX_TANGENT, tangencies);
     for (const link_end *end : tangencies.top_down())
         if (end->far_node()->same_set(touched))
             return end->dimension();
@@ -76,7 +77,7 @@ std::optional<contact_triangle> find_contact_triangle(const link_end &at_point) 
     g_node *point = at_point.owner_node();
     g_node *first = at_point.far_node();
     ptr_stack<link_end> coincidences;
-    point->collect_active_links_of_type(GRX_COINCIDENT, coincidences);
+    collect_active_links_of_type(*point, GRX_COINCIDENT, coincidences);
     for (const link_end *end : coincidences.top_down()) {
         g_node *second = end->far_node();
         if (second == first || !lies_on_line_or_rim(*end))
@@ -132,7 +133,7 @@ equation *contact_equation_at(numeric_cluster &cluster, const link_end &at_point
 void collect_member_coincidences(const numeric_cluster &cluster, g_node &from, const g_node &to,
                                  ptr_stack<link_end> &found) {
     ptr_stack<link_end> coincidences;
-    from.collect_active_links_of_type(GRX_COINCIDENT, coincidences);
+    collect_active_links_of_type(from, GRX_COINCIDENT, coincidences);
     for (link_end *end : coincidences.top_down())
         if (end->far_node()->same_set(to) && cluster.has_member(end->owner_node()) &&
             cluster.has_member(end->far_node()))
@@ -145,7 +146,7 @@ void collect_mirrored_coincidences(const numeric_cluster &cluster, const link_en
     g_node &point = *at_point.owner_node();
     g_node &carrier = *at_point.far_node();
     ptr_stack<link_end> spokes;
-    point.collect_active_links_of_type(GRX_SYMMETRIC_SPOKE, spokes);
+    collect_active_links_of_type(point, GRX_SYMMETRIC_SPOKE, spokes);
     for (const link_end *spoke : spokes.top_down())
         if (g_node *mirrored = internal_link_between(carrier, *spoke->dimension()->third_geometry(), true))
             collect_member_coincidences(cluster, *spoke->other_node(), *mirrored, images);
@@ -154,7 +155,7 @@ void collect_mirrored_coincidences(const numeric_cluster &cluster, const link_en
     if (!cluster.has_member(&point))
         return;
     spokes.clear();
-    carrier.collect_active_links_of_type(GRX_SYMMETRIC_SPOKE, spokes);
+    collect_active_links_of_type(carrier, GRX_SYMMETRIC_SPOKE, spokes);
     for (const link_end *spoke : spokes.top_down())
         if (coincident_with(point, *spoke->dimension()->third_geometry(), true))
             collect_member_coincidences(cluster, point, *spoke->other_node(), images);

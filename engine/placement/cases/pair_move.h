@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/base/evaluation_state.h"
 #include "engine/base/vector2.h"
 #include "engine/nodes/shapes/solve_geometry.h"
 
@@ -27,7 +28,7 @@ struct pair_move {
     /// Whether `first` is the connection's first end.
     bool a_is_first = true;
     /// The connection's chirality code, or 0 where no rim is involved.
-    int code = 0;
+    side_code code = 0;
     /// The required distance, or angle in radians.
     double value = 0.0;
     /// The third geometry of a symmetry or a pattern.

@@ -4,6 +4,8 @@
 #include "engine/graph/symmetry_queries.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/g_node/identity_walks.h"
+#include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/placement/drivers/side_recording.h"
 #include "engine/placement/geometry/geometry_tests.h"
 #include "engine/placement/sides/side_codes.h"
@@ -50,7 +52,7 @@ struct rim_pair {
 
 ptr_stack<link_end> links_of(g_node &geometry, dimension_type_code type) {
     ptr_stack<link_end> found;
-    geometry.collect_active_links_of_type(type, found);
+    collect_active_links_of_type(geometry, type, found);
     return found;
 }
 
@@ -92,14 +94,14 @@ bool lines_share_a_witness(const g_node &circle, g_node &first, g_node &second, 
         if (candidate.same_set(circle) || !candidate.has_position_kind())
             return false;
         const dimension_type_code contact = candidate.is_point() ? GRX_COINCIDENT : GRX_TANGENT;
-        g_node *centre = candidate.is_point() ? &candidate : candidate.find_centre_point();
+        g_node *centre = candidate.is_point() ? &candidate : find_centre_point(candidate);
         return centre && is_linked(candidate, contact, first) && is_linked(candidate, contact, second) &&
                is_linked(*centre, GRX_COINCIDENT, centre_line);
     };
     // A witness has a link to each line, itself or through its centre, so the least crowded line will do.
     g_node &searched = *std::min({&first, &second, &centre_line}, has_fewer_links);
     ptr_stack<link_end> contacts;
-    searched.collect_active_links_of_two_types(GRX_COINCIDENT, GRX_TANGENT, contacts);
+    collect_active_links_of_two_types(searched, GRX_COINCIDENT, GRX_TANGENT, contacts);
     return std::ranges::any_of(contacts, [&](const link_end *contact) {
         g_node &far = *contact->far_node();
         return is_witness(far) ||
@@ -209,8 +211,8 @@ bool middle_spoke_mixed_refused(const rim_pair &rims, const d_node &spoke) {
         return false;
     if (known.is_circle_kind())
         return is_linked(known, GRX_TANGENT, line);
-    return known.find_coincident_link(line) &&
-           known.is_hub_third_of(*spoke.hub_first_geometry(), *spoke.hub_second_geometry());
+    return find_coincident_link(known, line) &&
+           is_hub_third_of(known, *spoke.hub_first_geometry(), *spoke.hub_second_geometry());
 }
 
 bool middle_spoke_refused(const rim_pair &rims, const d_node &spoke) {

@@ -46,7 +46,7 @@ double gap_along(const std::optional<closest_pair> &points, std::optional<vector
     return direction ? points->gap_along(*direction) : points->gap();
 }
 
-double gap_without_help(int code, const solve_geometry &first, const solve_geometry &second) {
+double gap_without_help(side_code code, const solve_geometry &first, const solve_geometry &second) {
     const bool both_circles = is_circular_kind(first) && is_circular_kind(second);
     // Without a code the connection acts on the centres.
     if (code == 0 && both_circles)
@@ -194,7 +194,7 @@ double direction_angle(const solve_geometry &first, const solve_geometry &second
     return measure_case_angle({.first = &first, .second = &second});
 }
 
-double tangency_gap(int code, const solve_geometry &near_shape, const solve_geometry &far_shape,
+double tangency_gap(side_code code, const solve_geometry &near_shape, const solve_geometry &far_shape,
                     bool near_is_first, const dimension_value_access &access) {
     const solve_geometry &first = near_is_first ? near_shape : far_shape;
     const solve_geometry &second = near_is_first ? far_shape : near_shape;
@@ -208,7 +208,7 @@ double tangency_gap(int code, const solve_geometry &near_shape, const solve_geom
 }
 
 bool tangency_satisfied(const solve_geometry &near_shape, const solve_geometry &far_shape,
-                        const dimension_value_access &access, int code, bool near_is_first) {
+                        const dimension_value_access &access, side_code code, bool near_is_first) {
     const solve_geometry &first = near_is_first ? near_shape : far_shape;
     const solve_geometry &second = near_is_first ? far_shape : near_shape;
     if (!access.has_help(first) && !access.has_help(second))
@@ -219,7 +219,7 @@ bool tangency_satisfied(const solve_geometry &near_shape, const solve_geometry &
 }
 
 std::optional<double> measure_with_help(const solve_geometry &first, const solve_geometry &second,
-                                        const dimension_value_access &access, int code,
+                                        const dimension_value_access &access, side_code code,
                                         std::optional<double> required) {
     if ((code == 0 && access.help_kind() == 0) || (first.kind == GRX_LINE && second.kind == GRX_LINE)) {
         // A measure only reads the side code.

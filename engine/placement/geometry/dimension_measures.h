@@ -3,6 +3,7 @@
 // The values that dimensions have on the geometry as it stands. Angles run counter-clockwise from the
 // first geometry's direction to the second's and lie in [0, 2 pi).
 
+#include "engine/base/evaluation_state.h"
 #include "engine/base/type_codes.h"
 #include "engine/base/vector2.h"
 
@@ -56,17 +57,17 @@ double direction_angle(const solve_geometry &first, const solve_geometry &second
 
 /// The distance between the touch points of a connection; negative when it has none. `near_is_first` says
 /// whether `near_shape` is the connection's first end.
-double tangency_gap(int code, const solve_geometry &near_shape, const solve_geometry &far_shape,
+double tangency_gap(side_code code, const solve_geometry &near_shape, const solve_geometry &far_shape,
                     bool near_is_first, const dimension_value_access &access);
 
 /// Whether the touch points lie the required value of `access` apart.
 bool tangency_satisfied(const solve_geometry &near_shape, const solve_geometry &far_shape,
-                        const dimension_value_access &access, int code, bool near_is_first);
+                        const dimension_value_access &access, side_code code, bool near_is_first);
 
 /// The distance between the touch points that help and code select, negative when they stand against the
 /// code. Touch points that give the `required` value are preferred. Nothing when there are none.
 std::optional<double> measure_with_help(const solve_geometry &first, const solve_geometry &second,
-                                        const dimension_value_access &access, int code,
+                                        const dimension_value_access &access, side_code code,
                                         std::optional<double> required);
 
 } // namespace sketch_solver

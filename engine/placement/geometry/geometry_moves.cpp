@@ -25,9 +25,6 @@ constexpr double nudge_radius_share = 1.92837465;
 constexpr double nudge_minor_radius_share = 1.564378219;
 constexpr double nudge_period_share = 0.42379533;
 
-/// The geometric mean of the resolution and the size of the sketch: far above the one, far below the other.
-double nudge_length() { return std::sqrt(linear_resolution() * zero_tolerance() / epsilon); }
-
 /// Lets one of the `move_to_*` operations compute a motion, and applies it.
 template <class Move, class... Arguments>
 void apply_move(Move move, solve_geometry &shape, const Arguments &...arguments) {

@@ -14,7 +14,7 @@ void turn_to(const solve_geometry &moving, vector2 target, bool reversed, transf
 
 } // namespace
 
-void move_to_parallel(const solve_geometry &moving, const solve_geometry &known, int code,
+void move_to_parallel(const solve_geometry &moving, const solve_geometry &known, side_code code,
                       transform &motion) {
     turn_to(moving, known.direction(), says_opposed(code), motion);
 }
@@ -23,7 +23,7 @@ void move_to_parallel_nearest(const solve_geometry &moving, const solve_geometry
     move_to_parallel(moving, known, direction_pair_code(moving, known), motion);
 }
 
-void move_to_perpendicular(const solve_geometry &moving, const solve_geometry &known, int code,
+void move_to_perpendicular(const solve_geometry &moving, const solve_geometry &known, side_code code,
                            bool moving_is_first, transform &motion) {
     turn_to(moving, known.direction().perpendicular(), says_right_turn(code) == moving_is_first, motion);
 }
@@ -33,7 +33,7 @@ void move_to_perpendicular_nearest(const solve_geometry &moving, const solve_geo
     move_to_perpendicular(moving, known, direction_pair_code(moving, known), true, motion);
 }
 
-void move_to_identical(const solve_geometry &moving, const solve_geometry &known, int code,
+void move_to_identical(const solve_geometry &moving, const solve_geometry &known, side_code code,
                        transform &motion) {
     // Every turn is about the position, so the translations can be measured before it.
     switch (moving.kind) {

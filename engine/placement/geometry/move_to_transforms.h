@@ -5,22 +5,25 @@
 // `moving`. A `code` is the direction pair code of the connection; the `_nearest` forms need none and turn
 // by the smaller angle.
 
+#include "engine/base/evaluation_state.h"
+
 namespace sketch_solver {
 
 class solve_geometry;
 class transform;
 
-void move_to_parallel(const solve_geometry &moving, const solve_geometry &known, int code, transform &motion);
+void move_to_parallel(const solve_geometry &moving, const solve_geometry &known, side_code code,
+                      transform &motion);
 void move_to_parallel_nearest(const solve_geometry &moving, const solve_geometry &known, transform &motion);
 
 /// `moving_is_first`: whether `moving` is the first end of the connection that `code` belongs to.
-void move_to_perpendicular(const solve_geometry &moving, const solve_geometry &known, int code,
+void move_to_perpendicular(const solve_geometry &moving, const solve_geometry &known, side_code code,
                            bool moving_is_first, transform &motion);
 void move_to_perpendicular_nearest(const solve_geometry &moving, const solve_geometry &known,
                                    transform &motion);
 
 /// Direction, position and sizes, as far as the kind of `moving` has them.
-void move_to_identical(const solve_geometry &moving, const solve_geometry &known, int code,
+void move_to_identical(const solve_geometry &moving, const solve_geometry &known, side_code code,
                        transform &motion);
 void move_to_identical_nearest(const solve_geometry &moving, const solve_geometry &known, transform &motion);
 

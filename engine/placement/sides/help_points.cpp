@@ -77,7 +77,7 @@ touch_match touch_from_pinned_end(const dimension_end &pinned, const solve_geome
     return found_if(foot.has_value());
 }
 
-touch_match touch_without_help(const solve_geometry &first, const solve_geometry &second, int code,
+touch_match touch_without_help(const solve_geometry &first, const solve_geometry &second, side_code code,
                                curve_handle &on_first, curve_handle &on_second) {
     const auto points = closest_points(first, second);
     if (!points)
@@ -129,7 +129,7 @@ vector2 help_point_of(const solve_geometry &shape, const dimension_value_access 
 }
 
 touch_match help_point_case(const solve_geometry &first, const solve_geometry &second,
-                            const dimension_value_access &access, int code, curve_handle &on_first,
+                            const dimension_value_access &access, side_code code, curve_handle &on_first,
                             curve_handle &on_second) {
     if (!access.has_help(first) && !access.has_help(second))
         return touch_without_help(first, second, code, on_first, on_second);
@@ -196,7 +196,7 @@ int help_side_code(const solve_geometry &first, const solve_geometry &second,
     return circle_pair_side_code(first_centre, second_centre, radius_or_zero(first), radius_or_zero(second));
 }
 
-bool side_code_consistent(const solve_geometry &first, const solve_geometry &second, int code,
+bool side_code_consistent(const solve_geometry &first, const solve_geometry &second, side_code code,
                           const dimension_value_access &access) {
     if (code == 0 || is_table_side_code(code))
         return true;

@@ -27,11 +27,11 @@ vector2 help_point_of(const solve_geometry &shape, const dimension_value_access 
 
 /// Finds both touch points, from help where there is some, and says how they stand to the code.
 touch_match help_point_case(const solve_geometry &first, const solve_geometry &second,
-                            const dimension_value_access &access, int code, curve_handle &on_first,
+                            const dimension_value_access &access, side_code code, curve_handle &on_first,
                             curve_handle &on_second);
 
 inline bool touch_points_found(const solve_geometry &first, const solve_geometry &second,
-                               const dimension_value_access &access, int code, curve_handle &on_first,
+                               const dimension_value_access &access, side_code code, curve_handle &on_first,
                                curve_handle &on_second) {
     return help_point_case(first, second, access, code, on_first, on_second) != touch_match::not_found;
 }
@@ -42,7 +42,7 @@ int help_side_code(const solve_geometry &first, const solve_geometry &second,
                    const dimension_value_access &access);
 
 /// Whether a direct code means the closest points of the two ends. True for every other code.
-bool side_code_consistent(const solve_geometry &first, const solve_geometry &second, int code,
+bool side_code_consistent(const solve_geometry &first, const solve_geometry &second, side_code code,
                           const dimension_value_access &access);
 
 // After a solve
@@ -50,23 +50,23 @@ bool side_code_consistent(const solve_geometry &first, const solve_geometry &sec
 /// Looks for touch points that lie `value` apart, trying the other sides of circles too. Answers whether
 /// there are any; only then are the handles written.
 bool fit_help_points_to_value(const solve_geometry &first, const solve_geometry &second,
-                              const dimension_value_access &access, int code, double value,
+                              const dimension_value_access &access, side_code code, double value,
                               curve_handle &on_first, curve_handle &on_second);
 
 /// Looks for touch points that agree with the code, or failing that with its reverse.
 touch_match refit_help_points_any_side(const solve_geometry &first, const solve_geometry &second,
-                                       const dimension_value_access &access, int code, curve_handle &on_first,
-                                       curve_handle &on_second);
+                                       const dimension_value_access &access, side_code code,
+                                       curve_handle &on_first, curve_handle &on_second);
 
 /// Moves the help of `access` to where the dimension touches now: to touch points that give `value`, or
 /// without one to those that keep the code.
 void update_help_points(const solve_geometry &first, const solve_geometry &second,
-                        dimension_value_access &access, int code, std::optional<double> value);
+                        dimension_value_access &access, side_code code, std::optional<double> value);
 
 /// One side of a triangle of connections.
 struct touching_connection {
     const dimension_value_access &access;
-    int code;
+    side_code code;
 };
 
 /// Whether the connections 0-1, 1-2 and 0-2 between three shapes meet each shape at one place.

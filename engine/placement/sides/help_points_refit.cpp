@@ -27,7 +27,7 @@ bool is_match(touch_match match) {
 }
 
 /// Flips the touch points until they agree with the code; they stay flipped if they never do.
-bool flip_until_consistent(const solve_geometry &first, const solve_geometry &second, int code,
+bool flip_until_consistent(const solve_geometry &first, const solve_geometry &second, side_code code,
                            curve_handle &on_first, curve_handle &on_second) {
     for (const touch_variant variant : further_variants) {
         if (side_variant_match(first, second, code, on_first, on_second, variant) == touch_match::consistent)
@@ -37,13 +37,13 @@ bool flip_until_consistent(const solve_geometry &first, const solve_geometry &se
 }
 
 /// A table code means the closest points, so the far side of a circle must not stand in for them.
-bool may_flip(const dimension_value_access &access, int code) {
+bool may_flip(const dimension_value_access &access, side_code code) {
     return access.help_kind() > 0 || !is_table_side_code(code);
 }
 
 bool find_points_at_distance(const solve_geometry &first, const solve_geometry &second,
-                             const dimension_value_access &access, touch_match found, int code, double value,
-                             curve_handle &on_first, curve_handle &on_second) {
+                             const dimension_value_access &access, touch_match found, side_code code,
+                             double value, curve_handle &on_first, curve_handle &on_second) {
     const auto gives_value = [&](touch_match match) {
         const double gap = (on_first.point() - on_second.point()).length();
         return std::abs((match == touch_match::reversed ? -gap : gap) - value) < linear_resolution();
@@ -64,7 +64,7 @@ bool find_points_at_distance(const solve_geometry &first, const solve_geometry &
 
 /// Help points travel with shapes that have moved. Only where neither has may they be on the wrong side.
 bool refit_help_points(const solve_geometry &first, const solve_geometry &second,
-                       const dimension_value_access &access, int code, curve_handle &on_first,
+                       const dimension_value_access &access, side_code code, curve_handle &on_first,
                        curve_handle &on_second) {
     const touch_match found = help_point_case(first, second, access, code, on_first, on_second);
     if (found == touch_match::not_found)
@@ -95,7 +95,7 @@ bool same_touch(const solve_geometry &shape, const curve_handle &first, const cu
 } // namespace
 
 bool fit_help_points_to_value(const solve_geometry &first, const solve_geometry &second,
-                              const dimension_value_access &access, int code, double value,
+                              const dimension_value_access &access, side_code code, double value,
                               curve_handle &on_first, curve_handle &on_second) {
     curve_handle first_trial(first), second_trial(second);
     const touch_match found = help_point_case(first, second, access, code, first_trial, second_trial);
@@ -119,8 +119,8 @@ bool fit_help_points_to_value(const solve_geometry &first, const solve_geometry 
 }
 
 touch_match refit_help_points_any_side(const solve_geometry &first, const solve_geometry &second,
-                                       const dimension_value_access &access, int code, curve_handle &on_first,
-                                       curve_handle &on_second) {
+                                       const dimension_value_access &access, side_code code,
+                                       curve_handle &on_first, curve_handle &on_second) {
     const touch_match found = help_point_case(first, second, access, code, on_first, on_second);
     if (!has_circle(first, second) || !may_flip(access, code) || found == touch_match::not_found ||
         found == touch_match::consistent)
@@ -138,7 +138,7 @@ touch_match refit_help_points_any_side(const solve_geometry &first, const solve_
 }
 
 void update_help_points(const solve_geometry &first, const solve_geometry &second,
-                        dimension_value_access &access, int code, std::optional<double> value) {
+                        dimension_value_access &access, side_code code, std::optional<double> value) {
     if (!access.has_help(first) && !access.has_help(second))
         return;
     curve_handle on_first(first), on_second(second);

@@ -54,7 +54,7 @@ struct touch_configuration {
     }
 
     /// Compares the bits of `mask` only.
-    touch_match match_side_code(int code, int mask) const {
+    touch_match match_side_code(side_code code, int mask) const {
         const vector2 direction = reference_direction();
         if (((code_along(direction) ^ code) & mask) == 0)
             return touch_match::consistent;
@@ -105,7 +105,7 @@ vector2 touch_point_on(const solve_geometry &circle, const solve_geometry &known
 
 } // namespace
 
-side_signs decode_side_code(int code) {
+side_signs decode_side_code(side_code code) {
     if (!is_direct_side_code(code) && !is_table_side_code(code))
         return {};
     const int bits = is_direct_side_code(code) ? code : signs_of_table_code[code];
@@ -119,7 +119,7 @@ int encode_side_code(bool direct, side_signs signs) {
     return direct ? bits | direct_side_code_bit : table_code_of_signs[bits];
 }
 
-int flip_side_code(int code, side_sign which) {
+side_code flip_side_code(side_code code, side_sign which) {
     const side_signs signs = decode_side_code(code);
     const auto flipped = [which](int sign, side_sign name) {
         return which == name || which == side_sign::all ? -sign : sign;
@@ -166,7 +166,7 @@ int direct_side_code(vector2 first_touch, vector2 second_touch, vector2 first_ce
     return touch.code_along(touch.reference_direction());
 }
 
-touch_match side_variant_match(const solve_geometry &first, const solve_geometry &second, int code,
+touch_match side_variant_match(const solve_geometry &first, const solve_geometry &second, side_code code,
                                curve_handle &on_first, curve_handle &on_second, touch_variant variant) {
     const int circles =
         (is_circular_kind(first) ? FIRST_SIGN : 0) | (is_circular_kind(second) ? SECOND_SIGN : 0);
@@ -196,7 +196,7 @@ touch_match side_variant_match(const solve_geometry &first, const solve_geometry
     return match;
 }
 
-target_value dimension_target_value(int code, const solve_geometry &first, const solve_geometry &second,
+target_value dimension_target_value(side_code code, const solve_geometry &first, const solve_geometry &second,
                                     const dimension_value_access &access) {
     switch (access.type) {
     case GRX_CONCENTRIC:
@@ -226,19 +226,19 @@ target_value dimension_target_value(int code, const solve_geometry &first, const
                               linear_resolution()};
 }
 
-int rim_sense(int code, bool circle_is_first) {
+int rim_sense(side_code code, bool circle_is_first) {
     const side_signs signs = decode_side_code(code);
     return signs.centres * (circle_is_first ? -signs.first : signs.second);
 }
 
-double signed_rim_offset(const solve_geometry &known, double value, bool circle_is_first, int code) {
+double signed_rim_offset(const solve_geometry &known, double value, bool circle_is_first, side_code code) {
     const side_signs signs = decode_side_code(code);
     const double radius = radius_or_zero(known);
     return circle_is_first ? -signs.first * (signs.second * radius + value)
                            : signs.second * (value - signs.first * radius);
 }
 
-double signed_circle_gap(const solve_geometry &circle, const solve_geometry &known, int code,
+double signed_circle_gap(const solve_geometry &circle, const solve_geometry &known, side_code code,
                          bool circle_is_first) {
     const vector2 centre = circle.circle_centre();
     const double distance = known.folded_kind() == GRX_POINT ? (centre - known.position()).length()
@@ -246,7 +246,7 @@ double signed_circle_gap(const solve_geometry &circle, const solve_geometry &kno
     return rim_sense(code, circle_is_first) * distance - circle.circle_radius();
 }
 
-double signed_offset_of(int code, bool circle_is_first, double centre_distance, double known_radius,
+double signed_offset_of(side_code code, bool circle_is_first, double centre_distance, double known_radius,
                         double value) {
     const side_signs signs = decode_side_code(code);
     const double radii = signs.centres * centre_distance - value;
@@ -254,7 +254,7 @@ double signed_offset_of(int code, bool circle_is_first, double centre_distance, 
                            : signs.second * (radii + signs.first * known_radius);
 }
 
-double signed_circle_offset(const solve_geometry &circle, int code, bool circle_is_first,
+double signed_circle_offset(const solve_geometry &circle, side_code code, bool circle_is_first,
                             double centre_distance, double known_radius) {
     const side_signs signs = decode_side_code(code);
     const double first_radius = circle_is_first ? circle.circle_radius() : known_radius;

@@ -7,6 +7,7 @@
 //   - direct codes, which have `direct_side_code_bit`, for such a distance with help points.
 // The last two both stand for three signs, see `side_signs`. Zero is "no code".
 
+#include "engine/base/evaluation_state.h"
 #include "engine/base/vector2.h"
 
 namespace sketch_solver {
@@ -83,15 +84,15 @@ enum class touch_match { not_found, mismatch, reversed, consistent };
 
 // Coding
 
-side_signs decode_side_code(int code);
+side_signs decode_side_code(side_code code);
 int encode_side_code(bool direct, side_signs signs);
-int flip_side_code(int code, side_sign which);
-constexpr bool is_direct_side_code(int code) { return (code & direct_side_code_bit) != 0; }
-constexpr bool is_table_side_code(int code) { return code >= 1 && code <= 8; }
+side_code flip_side_code(side_code code, side_sign which);
+constexpr bool is_direct_side_code(side_code code) { return (code & direct_side_code_bit) != 0; }
+constexpr bool is_table_side_code(side_code code) { return code >= 1 && code <= 8; }
 
 // A `direction_pair`, less one, holds two bits.
-constexpr bool says_opposed(int code) { return ((code - 1) & 1) != 0; }
-constexpr bool says_right_turn(int code) { return ((code - 1) & 2) != 0; }
+constexpr bool says_opposed(side_code code) { return ((code - 1) & 1) != 0; }
+constexpr bool says_right_turn(side_code code) { return ((code - 1) & 2) != 0; }
 
 // Codes of the present geometry
 
@@ -109,7 +110,7 @@ int direct_side_code(vector2 first_touch, vector2 second_touch, vector2 first_ce
 
 /// Compares the touch points in the handles with `code`, after flipping those that `variant` names to the
 /// other side of their circles. A variant that does not apply answers `mismatch` and flips nothing.
-touch_match side_variant_match(const solve_geometry &first, const solve_geometry &second, int code,
+touch_match side_variant_match(const solve_geometry &first, const solve_geometry &second, side_code code,
                                curve_handle &on_first, curve_handle &on_second, touch_variant variant);
 
 // Values corrected by a code
@@ -121,27 +122,27 @@ struct target_value {
 };
 
 /// What placement must reach: the signed distance between positions (centres, for circles), or the angle.
-target_value dimension_target_value(int code, const solve_geometry &first, const solve_geometry &second,
+target_value dimension_target_value(side_code code, const solve_geometry &first, const solve_geometry &second,
                                     const dimension_value_access &access);
 
 /// The sign of r + k below: -1 when the circle's centre comes nearer to the known end as its radius grows, as
 /// inside a larger circle. Zero without a code.
-int rim_sense(int code, bool circle_is_first);
+int rim_sense(side_code code, bool circle_is_first);
 
 /// The offset k for which a circle of radius r meets a rim connection to `known` of the required `value`
 /// when its centre is |r + k| from `known` (from its centre, if that is a circle too).
-double signed_rim_offset(const solve_geometry &known, double value, bool circle_is_first, int code);
+double signed_rim_offset(const solve_geometry &known, double value, bool circle_is_first, side_code code);
 
 /// The same offset as the circle has it now.
-double signed_circle_gap(const solve_geometry &circle, const solve_geometry &known, int code,
+double signed_circle_gap(const solve_geometry &circle, const solve_geometry &known, side_code code,
                          bool circle_is_first);
 
 /// The radius with which a circle whose centre is `centre_distance` from the known end meets `value`.
-double signed_offset_of(int code, bool circle_is_first, double centre_distance, double known_radius,
+double signed_offset_of(side_code code, bool circle_is_first, double centre_distance, double known_radius,
                         double value);
 
 /// The value that a connection measures on `circle` whose centre is `centre_distance` from the known end.
-double signed_circle_offset(const solve_geometry &circle, int code, bool circle_is_first,
+double signed_circle_offset(const solve_geometry &circle, side_code code, bool circle_is_first,
                             double centre_distance, double known_radius);
 
 // Sides of help points

@@ -5,6 +5,7 @@
 #include "engine/graph/replacement_distance_d_node.h"
 #include "engine/nodes/auxiliary/shape_follower.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/placement/geometry/directed_distance.h"
 
@@ -152,7 +153,7 @@ private:
     /// Where the drawing has such a line already, the distance can then place that line directly.
     tied_line tie_to_point(g_node &line, g_node &point, const bearing &wanted) {
         const std::optional<touching_line> drawn =
-            point.find_touching_line_parallel_to(wanted.reference, point.shape->position(), wanted.relation);
+            find_touching_line_parallel_to(point, wanted.reference, point.shape->position(), wanted.relation);
         if (!drawn)
             return {&line, line.add_internal_d(point, GRX_COINCIDENT, internal_), false};
         d_node *identity = line.add_internal_d(*drawn->line, GRX_COINCIDENT, internal_, nullptr, false);

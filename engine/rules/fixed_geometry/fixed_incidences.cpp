@@ -1,6 +1,8 @@
 #include "engine/rules/fixed_geometry/fixed_geometry_rules.h"
 
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/g_node/identity_walks.h"
+#include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/placement/geometry/geometry_tests.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/rules/fixed_geometry/disc_tree.h"
@@ -31,7 +33,7 @@ std::vector<contact_partner> partners_of(const std::vector<g_node *> &group) {
         if (!is_elementary || represented.is_on(*geometry))
             continue;
         const int known = marked.size();
-        geometry->mark_identity_group_once(represented, &marked);
+        mark_identity_group_once(*geometry, represented, &marked);
         partners.push_back({geometry, !std::all_of(marked.begin() + known, marked.end(),
                                                    std::mem_fn(&g_node::all_links_take_no_freedoms))});
     }
@@ -91,7 +93,7 @@ void relate_contacts(std::span<const contact_partner> partners, std::vector<cont
 void relate_points_on_curves(const std::vector<contact_partner> &partners, node_list &relations) {
     const auto lies_on = [](g_node &point, g_node &curve) {
         return are_incident(*point.shape, *curve.shape) &&
-               point.coincident_fixed_lines_agree(curve, *curve.shape);
+               coincident_fixed_lines_agree(point, curve, *curve.shape);
     };
     relate_contacts(partners, find_contacts(partners, &g_node::is_point), lies_on, GRX_COINCIDENT, relations);
 }

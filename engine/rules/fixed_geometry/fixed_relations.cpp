@@ -2,6 +2,7 @@
 
 #include "engine/graph/d_node.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/g_node/identity_walks.h"
 #include "engine/placement/geometry/geometry_tests.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/rules/fixed_geometry/disc_tree.h"
@@ -114,7 +115,7 @@ geometry_group one_of_each_identity_group(const geometry_group &group) {
     for (g_node *geometry : group) {
         if (represented.is_on(*geometry))
             continue;
-        geometry->mark_identity_group_once(represented, &marked);
+        mark_identity_group_once(*geometry, represented, &marked);
         chosen.push_back(geometry);
     }
     for (g_node *geometry : marked)

@@ -1,4 +1,6 @@
 #include "engine/graph/node_functor.h"
+#include "engine/nodes/g_node/identity_walks.h"
+#include "engine/nodes/g_node/neighbour_searches.h"
 #include "tests/engine/nodes/node_fixture.h"
 
 #include <string>
@@ -58,9 +60,9 @@ TEST_F(g_node_walks, no_walk_needs_a_stack_frame_for_each_node) {
 
     ptr_stack<g_node> members, frontier;
     ptr_stack<d_node> path;
-    first.collect_identity_group(members);
+    collect_identity_group(first, members);
     EXPECT_EQ(members.size(), length);
-    EXPECT_EQ(first.find_fixed_through_angles(path), last);
+    EXPECT_EQ(find_fixed_through_angles(first, path), last);
     EXPECT_EQ(path.size(), length - 1);
     EXPECT_TRUE(first.collect_fixed_frontier_marked(frontier));
     EXPECT_EQ(frontier.top(), last);
@@ -82,11 +84,11 @@ TEST_F(g_node_walks, an_identity_group_gives_each_leaving_link_once_even_around_
     first.find_link_of_type_to(GRX_DISTANCE, outside)->set_state(BETWEEN_FIXED);
 
     ptr_stack<link_end> enabled, unsettled;
-    first.collect_outside_links(enabled);
-    first.collect_active_links_of_type(GRX_DISTANCE, unsettled);
+    collect_outside_links(first, enabled);
+    collect_active_links_of_type(first, GRX_DISTANCE, unsettled);
     EXPECT_EQ(dimensions_of(enabled), dimensions{&on_line});
     EXPECT_EQ(dimensions_of(unsettled), dimensions{&placed});
-    EXPECT_EQ(first.find_coincident_link(outside), &on_line);
+    EXPECT_EQ(find_coincident_link(first, outside), &on_line);
     EXPECT_FALSE(any_mark_left());
 }
 
@@ -100,13 +102,13 @@ TEST_F(g_node_walks, right_angles_are_counted_along_each_branch) {
     join(GRX_PARALLEL, start, along);
 
     ptr_stack<g_node> parallel;
-    start.collect_parallel_lines(parallel, false, false);
+    collect_parallel_lines(start, parallel, false, false);
     EXPECT_EQ(std::vector(parallel.begin(), parallel.end()), (std::vector{&along, &along_again}));
-    EXPECT_DOUBLE_EQ(std::abs(start.fixed_direction_of_line().value().x), 1.0);
+    EXPECT_DOUBLE_EQ(std::abs(fixed_direction_of_line(start).value().x), 1.0);
 
     // The dead ends that are tried first leave nothing on the path.
     ptr_stack<d_node> path;
-    EXPECT_EQ(start.find_fixed_through_angles(path), &fixed);
+    EXPECT_EQ(find_fixed_through_angles(start, path), &fixed);
     EXPECT_EQ(dimensions(path.begin(), path.end()), (dimensions{&first_step, &second_step}));
 
     EXPECT_FALSE(start.direction_network_has_cycle());
@@ -121,10 +123,10 @@ TEST_F(g_node_walks, a_cluster_boundary_lies_beyond_concentric_geometry) {
     const d_node &touch = join(GRX_TANGENT, outer, edge);
 
     ptr_stack<link_end> boundary;
-    centre.collect_cluster_boundary(ASPECT_POSITION, boundary);
+    collect_cluster_boundary(centre, ASPECT_POSITION, boundary);
     EXPECT_EQ(dimensions_of(boundary), dimensions{&touch});
-    EXPECT_EQ(outer.find_centre_point(), &centre);
-    EXPECT_EQ(edge.find_centre_point(), nullptr);
+    EXPECT_EQ(find_centre_point(outer), &centre);
+    EXPECT_EQ(find_centre_point(edge), nullptr);
 }
 
 TEST_F(g_node_walks, an_internal_relation_merges_whole_label_classes) {

@@ -1,5 +1,6 @@
-// Searches for paths, anchors and common neighbours.
+#include "engine/nodes/g_node/neighbour_searches.h"
 
+#include "engine/nodes/g_node/identity_walks.h"
 #include "engine/nodes/g_node/link_walk.h"
 
 namespace sketch_solver {
@@ -60,7 +61,7 @@ void walk_directions(g_node &start, See see) {
 
 ptr_stack<link_end> links_of_type(g_node &geometry, dimension_type_code type) {
     ptr_stack<link_end> found;
-    geometry.collect_links_of_type(type, found);
+    collect_links_of_type(geometry, type, found);
     return found;
 }
 
@@ -116,19 +117,19 @@ d_node *connection_between(const visited_set<g_node> &from, const visited_set<g_
 
 // ---- Paths and anchors ----
 
-g_node *g_node::find_fixed_through_angles(ptr_stack<d_node> &path) {
+g_node *find_fixed_through_angles(g_node &start, ptr_stack<d_node> &path) {
     const auto crosses = [](const link_end &end) {
         return is_angular_type(end.connection()->type) || is_identity_link(end);
     };
     ptr_stack<link_end> way;
-    g_node *anchor = search_node(*this, crosses, is_fixed_geometry, &way);
+    g_node *anchor = search_node(start, crosses, is_fixed_geometry, &way);
     for (const link_end *end : way)
         path.push(end->dimension());
     return anchor;
 }
 
-bool g_node::line_chain_reaches(const g_node &target, ptr_stack<d_node> *distances) {
-    if (!is_line())
+bool line_chain_reaches(g_node &start, const g_node &target, ptr_stack<d_node> *distances) {
+    if (!start.is_line())
         return false;
     const auto crosses = [](const link_end &end) {
         const dimension_type_code type = end.connection()->type;
@@ -136,56 +137,57 @@ bool g_node::line_chain_reaches(const g_node &target, ptr_stack<d_node> *distanc
     };
     const auto is_target = [&](const g_node &line) { return &line == &target; };
     ptr_stack<link_end> way;
-    const bool reached = search_node(*this, crosses, is_target, distances ? &way : nullptr) != nullptr;
+    const bool reached = search_node(start, crosses, is_target, distances ? &way : nullptr) != nullptr;
     for (const link_end *end : way)
         if (end->connection()->type == GRX_DISTANCE)
             distances->push(end->dimension());
     return reached;
 }
 
-bool g_node::find_parallel_path(const g_node &target, ptr_stack<d_node> *path, const link_end *skip) {
+bool find_parallel_path(g_node &start, const g_node &target, ptr_stack<d_node> *path, const link_end *skip) {
     const auto is_target = [&](const g_node &geometry) { return in_one_rigid_group(geometry, target); };
-    if (is_target(*this))
+    if (is_target(start))
         return true;
     ptr_stack<link_end> way;
     const link_end *last =
-        search(*this, {.skip = skip, .path = path ? &way : nullptr}, is_right_angle_relation, is_target);
+        search(start, {.skip = skip, .path = path ? &way : nullptr}, is_right_angle_relation, is_target);
     for (const link_end *end : way.top_down())
         path->push(end->dimension());
     return last != nullptr;
 }
 
-bool g_node::find_cluster_path(const g_node &target, connection_aspect aspect, ptr_stack<d_node> &path) {
+bool find_cluster_path(g_node &start, const g_node &target, connection_aspect aspect,
+                       ptr_stack<d_node> &path) {
     const auto is_target = [&](const g_node &geometry) { return &geometry == &target; };
     const auto crosses = [&](const link_end &end) {
         const g_node &far = *end.far_node();
         return end.dimension()->has_aspect(aspect) && (is_target(far) || !far.is_plainly_fixed());
     };
     ptr_stack<link_end> way;
-    const bool reached = search_node(*this, crosses, is_target, &way) != nullptr;
+    const bool reached = search_node(start, crosses, is_target, &way) != nullptr;
     for (const link_end *end : way)
         path.push(end->dimension());
     return reached;
 }
 
-g_node *g_node::find_fixed_in_cluster(connection_aspect aspect) {
-    return search_node(*this, with_aspect(aspect), is_fixed_geometry);
+g_node *find_fixed_in_cluster(g_node &start, connection_aspect aspect) {
+    return search_node(start, with_aspect(aspect), is_fixed_geometry);
 }
 
-g_node *g_node::find_centre_point() {
-    return search_node(*this, with_aspect(ASPECT_POSITION), [](const g_node &far) { return far.is_point(); });
+g_node *find_centre_point(g_node &start) {
+    return search_node(start, with_aspect(ASPECT_POSITION), [](const g_node &far) { return far.is_point(); });
 }
 
 // ---- Directions ----
 
-std::optional<vector2> g_node::fixed_direction_of_line() {
-    if (!is_line())
+std::optional<vector2> fixed_direction_of_line(g_node &start) {
+    if (!start.is_line())
         return std::nullopt;
-    if (const g_node *anchor = fixed_member_of_group())
+    if (const g_node *anchor = start.fixed_member_of_group())
         return anchor->shape->line_direction();
 
     std::optional<vector2> found;
-    walk_directions(*this, [&](const g_node &far, bool is_turned) {
+    walk_directions(start, [&](const g_node &far, bool is_turned) {
         if (far.is_line() && far.is_plainly_fixed()) {
             const vector2 heading = far.shape->line_direction();
             found = is_turned ? heading.perpendicular() : heading;
@@ -195,12 +197,13 @@ std::optional<vector2> g_node::fixed_direction_of_line() {
     return found;
 }
 
-void g_node::collect_parallel_lines(ptr_stack<g_node> &lines, bool perpendicular, bool with_this_line) {
-    if (!is_line())
+void collect_parallel_lines(g_node &start, ptr_stack<g_node> &lines, bool perpendicular,
+                            bool with_this_line) {
+    if (!start.is_line())
         return;
     if (with_this_line)
-        lines.push(this);
-    walk_directions(*this, [&](g_node &far, bool is_turned) {
+        lines.push(&start);
+    walk_directions(start, [&](g_node &far, bool is_turned) {
         if (far.is_line() && is_turned == perpendicular)
             lines.push(&far);
         return false;
@@ -209,57 +212,57 @@ void g_node::collect_parallel_lines(ptr_stack<g_node> &lines, bool perpendicular
 
 // ---- Coincidences ----
 
-d_node *g_node::find_coincident_link(const g_node &other) {
-    return dimension_or_null(link_into_group(links_of_type(*this, GRX_COINCIDENT), other));
+d_node *find_coincident_link(g_node &start, const g_node &other) {
+    return dimension_or_null(link_into_group(links_of_type(start, GRX_COINCIDENT), other));
 }
 
-d_node *g_node::find_active_coincident_link(const g_node &other) {
+d_node *find_active_coincident_link(g_node &start, const g_node &other) {
     ptr_stack<link_end> coincidences;
-    collect_active_links_of_type(GRX_COINCIDENT, coincidences);
+    collect_active_links_of_type(start, GRX_COINCIDENT, coincidences);
     return dimension_or_null(link_into_group(coincidences, other));
 }
 
-link_end *g_node::find_tangent_link(const g_node &other) {
-    return link_into_group(links_of_type(*this, GRX_TANGENT), other);
+link_end *find_tangent_link(g_node &start, const g_node &other) {
+    return link_into_group(links_of_type(start, GRX_TANGENT), other);
 }
 
-std::optional<common_line> g_node::common_coincident_line(g_node &other) {
-    const link_pair found = common_coincidence(*this, other, [](const g_node &far) { return far.is_line(); });
+std::optional<common_line> common_coincident_line(g_node &start, g_node &other) {
+    const link_pair found = common_coincidence(start, other, [](const g_node &far) { return far.is_line(); });
     if (!found.first)
         return std::nullopt;
     return common_line{found.first->far_node(), found.first->dimension(), found.second->dimension()};
 }
 
-bool g_node::coincident_through_common_node(g_node &other) {
-    return common_coincidence(*this, other, [](const g_node &) { return true; }).first != nullptr;
+bool coincident_through_common_node(g_node &start, g_node &other) {
+    return common_coincidence(start, other, [](const g_node &) { return true; }).first != nullptr;
 }
 
-g_node *g_node::coincident_point_on(g_node &other) {
+g_node *coincident_point_on(g_node &start, g_node &other) {
     // From the points, which have few links, where the curves may have thousands.
-    const ptr_stack<link_end> coincidences = links_of_type(*this, GRX_COINCIDENT);
+    const ptr_stack<link_end> coincidences = links_of_type(start, GRX_COINCIDENT);
     for (const link_end *end : coincidences.top_down())
-        if (g_node *far = end->far_node(); far->is_point() && far->find_coincident_link(other))
+        if (g_node *far = end->far_node(); far->is_point() && find_coincident_link(*far, other))
             return far;
     return nullptr;
 }
 
 // ---- Rigid regions ----
 
-d_node *g_node::connection_between_groups(g_node &other, bool both_ways) {
+d_node *connection_between_groups(g_node &start, g_node &other, bool both_ways) {
     visited_set<g_node> own;
     visited_set<g_node> others;
-    collect_whole_rigid_region(*this, own);
+    collect_whole_rigid_region(start, own);
     collect_whole_rigid_region(other, others);
     d_node *connection = connection_between(own, others);
     return connection || !both_ways ? connection : connection_between(others, own);
 }
 
-bool g_node::can_join(g_node &other, d_node *&joining) {
+bool can_join(g_node &start, g_node &other, d_node *&joining) {
     joining = nullptr;
-    if (&other == this)
+    if (&other == &start)
         return true;
-    joining = connection_between_groups(other, true);
-    return joining ? !is_free_circle() && !other.is_free_circle() : is_held() && other.is_held();
+    joining = connection_between_groups(start, other, true);
+    return joining ? !start.is_free_circle() && !other.is_free_circle() : start.is_held() && other.is_held();
 }
 
 // ---- Dependences ----
@@ -273,9 +276,9 @@ bool is_dependence_end(const link_end &end) {
 
 } // namespace
 
-bool g_node::dependants_moved() {
+bool dependants_moved(g_node &start) {
     visited_set<g_node> reached;
-    reached.insert(this);
+    reached.insert(&start);
     for (int next = 0; next < reached.size(); ++next) {
         const g_node &geometry = *reached[next];
         if (!geometry.current_is_identity())

@@ -1,4 +1,4 @@
-// The walks over identity groups and over the clusters of an aspect.
+#include "engine/nodes/g_node/identity_walks.h"
 
 #include "engine/nodes/g_node/link_walk.h"
 
@@ -128,59 +128,60 @@ d_node *g_node::find_link_of_type_to(dimension_type_code type, const g_node &far
 
 // ---- Links that leave the identity group ----
 
-void g_node::collect_outside_links(ptr_stack<link_end> &found) {
-    collect_leaving_links(*this, group_links::enabled, any_connection, found);
+void collect_outside_links(g_node &start, ptr_stack<link_end> &found) {
+    collect_leaving_links(start, group_links::enabled, any_connection, found);
 }
 
-void g_node::collect_links_of_type(dimension_type_code type, ptr_stack<link_end> &found) {
-    collect_leaving_links(*this, group_links::enabled, of_type(type), found);
+void collect_links_of_type(g_node &start, dimension_type_code type, ptr_stack<link_end> &found) {
+    collect_leaving_links(start, group_links::enabled, of_type(type), found);
 }
 
-void g_node::collect_links_of_two_types(dimension_type_code first, dimension_type_code second,
-                                        ptr_stack<link_end> &found, int limit) {
-    collect_leaving_links(*this, group_links::enabled, of_type(first, second), found, limit);
+void collect_links_of_two_types(g_node &start, dimension_type_code first, dimension_type_code second,
+                                ptr_stack<link_end> &found, int limit) {
+    collect_leaving_links(start, group_links::enabled, of_type(first, second), found, limit);
 }
 
-void g_node::collect_links_of_type_skipping_disabled(dimension_type_code type, ptr_stack<link_end> &found) {
-    collect_leaving_links(*this, group_links::enabled_at_both_ends, of_type(type), found);
+void collect_links_of_type_skipping_disabled(g_node &start, dimension_type_code type,
+                                             ptr_stack<link_end> &found) {
+    collect_leaving_links(start, group_links::enabled_at_both_ends, of_type(type), found);
 }
 
-void g_node::collect_active_outside_links(ptr_stack<link_end> &found) {
-    collect_leaving_links(*this, group_links::unsettled, any_connection, found);
+void collect_active_outside_links(g_node &start, ptr_stack<link_end> &found) {
+    collect_leaving_links(start, group_links::unsettled, any_connection, found);
 }
 
-void g_node::collect_active_links_of_type(dimension_type_code type, ptr_stack<link_end> &found) {
-    collect_leaving_links(*this, group_links::unsettled, of_type(type), found);
+void collect_active_links_of_type(g_node &start, dimension_type_code type, ptr_stack<link_end> &found) {
+    collect_leaving_links(start, group_links::unsettled, of_type(type), found);
 }
 
-void g_node::collect_active_links_of_two_types(dimension_type_code first, dimension_type_code second,
-                                               ptr_stack<link_end> &found) {
-    collect_leaving_links(*this, group_links::unsettled, of_type(first, second), found);
+void collect_active_links_of_two_types(g_node &start, dimension_type_code first, dimension_type_code second,
+                                       ptr_stack<link_end> &found) {
+    collect_leaving_links(start, group_links::unsettled, of_type(first, second), found);
 }
 
-void g_node::collect_links_through_equal_groups(dimension_type_code type, ptr_stack<link_end> &found) {
+void collect_links_through_equal_groups(g_node &start, dimension_type_code type, ptr_stack<link_end> &found) {
     visited_set<g_node> members;
-    spread_over_links(*this, link_scope::all, members, [&](link_end &end) {
+    spread_over_links(start, link_scope::all, members, [&](link_end &end) {
         const d_node &connection = *end.dimension();
         if (connection.is_settled() || members.contains(end.far_node()))
             return false;
         if (connection.is_identity_link() || parallel_pair_in_one_group(connection))
             return has_enabled_end(end);
-        if (connection.type == type && !in_one_rigid_group(*end.far_node(), *this))
+        if (connection.type == type && !in_one_rigid_group(*end.far_node(), start))
             found.push(&end);
         return false;
     });
 }
 
-void g_node::collect_disabled_outside_links(ptr_stack<link_end> &found, const visit_mark &mark,
-                                            ptr_stack<g_node> &entered) {
+void collect_disabled_outside_links(g_node &start, ptr_stack<link_end> &found, const visit_mark &mark,
+                                    ptr_stack<g_node> &entered) {
     const auto enter = setting(mark, &entered);
-    enter(*this);
-    walk_links(*this, {.scope = link_scope::all}, [&](link_end &end) {
+    enter(start);
+    walk_links(start, {.scope = link_scope::all}, [&](link_end &end) {
         g_node &far = *end.far_node();
         if (is_identity_link(end))
             return enter(far) ? link_step::follow : link_step::pass;
-        if (end.is_disabled() && !mark.is_on(far) && !in_one_rigid_group(far, *this))
+        if (end.is_disabled() && !mark.is_on(far) && !in_one_rigid_group(far, start))
             found.push(&end);
         return link_step::pass;
     });
@@ -188,41 +189,41 @@ void g_node::collect_disabled_outside_links(ptr_stack<link_end> &found, const vi
 
 // ---- Links that leave the cluster of an aspect ----
 
-void g_node::collect_cluster_boundary(connection_aspect aspect, ptr_stack<link_end> &found) {
-    collect_boundary(*this, aspect, any_connection, found);
+void collect_cluster_boundary(g_node &start, connection_aspect aspect, ptr_stack<link_end> &found) {
+    collect_boundary(start, aspect, any_connection, found);
 }
 
-void g_node::collect_cluster_boundary_of_type(connection_aspect aspect, dimension_type_code type,
-                                              ptr_stack<link_end> &found) {
-    collect_boundary(*this, aspect, of_type(type), found);
+void collect_cluster_boundary_of_type(g_node &start, connection_aspect aspect, dimension_type_code type,
+                                      ptr_stack<link_end> &found) {
+    collect_boundary(start, aspect, of_type(type), found);
 }
 
-void g_node::collect_cluster_boundary_by(connection_aspect aspect, bool (*accepts)(const d_node &),
-                                         ptr_stack<link_end> &found) {
-    collect_boundary(*this, aspect, accepts, found);
+void collect_cluster_boundary_by(g_node &start, connection_aspect aspect, bool (*accepts)(const d_node &),
+                                 ptr_stack<link_end> &found) {
+    collect_boundary(start, aspect, accepts, found);
 }
 
-void g_node::collect_active_cluster_boundary(connection_aspect aspect, ptr_stack<link_end> &found) {
+void collect_active_cluster_boundary(g_node &start, connection_aspect aspect, ptr_stack<link_end> &found) {
     const auto accepts = [](const d_node &connection) { return !connection.is_settled(); };
-    collect_boundary(*this, aspect, accepts, found);
+    collect_boundary(start, aspect, accepts, found);
 }
 
-void g_node::collect_active_cluster_boundary_of_type(connection_aspect aspect, dimension_type_code type,
-                                                     ptr_stack<link_end> &found) {
+void collect_active_cluster_boundary_of_type(g_node &start, connection_aspect aspect,
+                                             dimension_type_code type, ptr_stack<link_end> &found) {
     const auto accepts = [type](const d_node &connection) {
         return connection.type == type && !connection.is_settled();
     };
-    collect_boundary(*this, aspect, accepts, found);
+    collect_boundary(start, aspect, accepts, found);
 }
 
 // ---- Members of the identity group ----
 
-void g_node::collect_identity_group(ptr_stack<g_node> &members, ptr_stack<link_end> *passed,
-                                    const link_end *skip, bool skip_internal) {
+void collect_identity_group(g_node &start, ptr_stack<g_node> &members, ptr_stack<link_end> *passed,
+                            const link_end *skip, bool skip_internal) {
     visited_set<g_node> entered;
-    entered.insert(this);
-    members.push(this);
-    walk_links(*this, {.skip = skip}, [&](link_end &end) {
+    entered.insert(&start);
+    members.push(&start);
+    walk_links(start, {.skip = skip}, [&](link_end &end) {
         if (!is_identity_link(end) || (skip_internal && end.connection()->is_internal()) ||
             !entered.insert(end.far_node()))
             return link_step::pass;
@@ -246,32 +247,33 @@ g_node *g_node::fixed_member_of_group(const link_end *skip) {
     return last ? last->far_node() : nullptr;
 }
 
-void g_node::mark_identity_group_once(const visit_mark &mark, ptr_stack<g_node> *members,
-                                      const link_end *skip) {
-    spread_while_new(*this, skip, is_identity_link, setting(mark, members));
+void mark_identity_group_once(g_node &start, const visit_mark &mark, ptr_stack<g_node> *members,
+                              const link_end *skip) {
+    spread_while_new(start, skip, is_identity_link, setting(mark, members));
 }
 
-void g_node::unmark_identity_group(const visit_mark &mark, const link_end *skip) {
-    spread_while_new(*this, skip, is_identity_link, clearing(mark));
+void unmark_identity_group(g_node &start, const visit_mark &mark, const link_end *skip) {
+    spread_while_new(start, skip, is_identity_link, clearing(mark));
 }
 
-void g_node::mark_group_filtered(const visit_mark &mark, ptr_stack<g_node> *members, const link_end *skip) {
-    const auto crosses = [this](const link_end &end) {
-        return is_identity_link(end) && (end.owner_node() != this || end.connection()->check_satisfied());
+void mark_group_filtered(g_node &start, const visit_mark &mark, ptr_stack<g_node> *members,
+                         const link_end *skip) {
+    const auto crosses = [&start](const link_end &end) {
+        return is_identity_link(end) && (end.owner_node() != &start || end.connection()->check_satisfied());
     };
-    spread_while_new(*this, skip, crosses, setting(mark, members));
+    spread_while_new(start, skip, crosses, setting(mark, members));
 }
 
-void g_node::mark_identity_group(const visit_mark &mark, ptr_stack<g_node> *members) {
+void mark_identity_group(g_node &start, const visit_mark &mark, ptr_stack<g_node> *members) {
     const auto crosses = [](const link_end &end) { return end.dimension()->simple_identity_or_concentric(); };
     if (members)
-        spread_while_new(*this, nullptr, crosses, setting(mark, members));
+        spread_while_new(start, nullptr, crosses, setting(mark, members));
     else
-        spread_while_new(*this, nullptr, crosses, clearing(mark));
+        spread_while_new(start, nullptr, crosses, clearing(mark));
 }
 
-void g_node::set_group_stamp(int stamp) {
-    spread_while_new(*this, nullptr, is_identity_link,
+void set_group_stamp(g_node &start, int stamp) {
+    spread_while_new(start, nullptr, is_identity_link,
                      [stamp](g_node &member) { return std::exchange(member.number, stamp) != stamp; });
 }
 

@@ -1,0 +1,46 @@
+#include "tests/support/sketch_arguments.h"
+
+#include "tests/support/sketch_words.h"
+
+#include <cstdio>
+
+namespace sketch_solver::test {
+
+std::string text_of(const std::vector<double> &numbers, int digits) {
+    std::string text;
+    for (const double number : numbers) {
+        char buffer[40];
+        std::snprintf(buffer, sizeof buffer, " %.*g", digits, number + 0.0); // The sum has no negative zero.
+        text += buffer;
+    }
+    return text;
+}
+
+double unit_of(const dimension &d) { return d.type == GRX_ANGLE ? degree : 1.0; }
+
+vector2 take_vector(statement &next) {
+    const double x = next.number();
+    return {x, next.number()};
+}
+
+figure take_figure(statement &next, geometry_type_code kind) {
+    figure read{kind, take_vector(next)};
+    if (kind == GRX_LINE || kind == GRX_ELLIPSE)
+        read.direction = take_vector(next);
+    if (kind == GRX_CIRCLE || kind == GRX_ELLIPSE)
+        read.radius = next.number();
+    if (kind == GRX_ELLIPSE)
+        read.minor_radius = next.number();
+    return read;
+}
+
+void throw_if_any(const std::string &breach) {
+    if (!breach.empty())
+        throw sketch_error(breach);
+}
+
+bool describes_dimension(const statement &next) {
+    return next.keyword == "help" || next.keyword == "along" || next.keyword == "across";
+}
+
+} // namespace sketch_solver::test

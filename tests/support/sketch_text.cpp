@@ -1,0 +1,41 @@
+// Writing a drawing down as a sketch file.
+
+#include "tests/support/sketch_runner.h"
+
+#include "tests/support/sketch_arguments.h"
+#include "tests/support/sketch_words.h"
+
+#include <sstream>
+
+namespace sketch_solver::test {
+
+std::string sketch_text(sketch &drawing) {
+    std::ostringstream text;
+    for (const geometry &g : drawing.geometries())
+        if (!g.erased)
+            text << word_for(geometry_words, g.kind) << ' ' << g.name << text_of(g.numbers(), exact_digits)
+                 << (g.fixed_at                      ? " fixed"
+                     : drawing.status(g) == G_FROZEN ? " frozen"
+                                                     : "")
+                 << '\n';
+
+    for (const dimension &d : drawing.dimensions()) {
+        if (d.erased)
+            continue;
+        text << d.name << ": " << word_for(dimension_words, d.type);
+        for (const geometry *end : d.ends)
+            text << ' ' << end->name;
+        text << (d.has_value() ? text_of({d.value / unit_of(d)}, exact_digits) : "") << '\n';
+        for (const help_point &help : d.help)
+            text << "help " << d.name << ' ' << help.on->name
+                 << text_of({help.point.x, help.point.y}, exact_digits) << '\n';
+        if (d.direction_line)
+            text << (d.direction_kind == GRX_PARALLEL_TO_LINE ? "along " : "across ") << d.name << ' '
+                 << d.direction_line->name << '\n';
+        else if (d.direction_kind == GRX_FIXED_DIRECTION)
+            text << "along " << d.name << text_of({d.direction.x, d.direction.y}, exact_digits) << '\n';
+    }
+    return text.str();
+}
+
+} // namespace sketch_solver::test
