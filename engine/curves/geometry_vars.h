@@ -23,12 +23,16 @@ enum geometry_component : int {
     COMPONENT_SET_SCALE = 3,
     COMPONENT_MAJOR_RADIUS = 3,
     COMPONENT_MINOR_RADIUS = 4,
+    /// Follows the components of every kind: where on a curve the row in hand measures.
+    COMPONENT_PARAMETER = 6,
 };
 
 /// What the equations of a cluster know about one geometry: how its unknowns are scaled, which the
 /// cluster sets, and the derivatives of the row in hand, which a kernel writes.
 struct geometry_vars {
     static constexpr int max_components = 6;
+    /// The components and the parameter.
+    static constexpr int max_derivatives = max_components + 1;
 
     /// `shape` is null for a node without a shape (value, hub, auxiliary).
     explicit geometry_vars(solve_geometry *shape = nullptr);
@@ -59,13 +63,11 @@ struct geometry_vars {
     double angular_scale = 1.0;
     /// The same for a curve parameter.
     double parameter_scale = 1.0;
-    /// The line shares its offset unknown with one of the opposite sense, and moves against it.
-    bool reversed = false;
 
     /// With respect to the components as they are: angles in radians, offsets along the left normal.
-    std::array<double, max_components> derivative{};
+    std::array<double, max_derivatives> derivative{};
     /// The largest step of each component's unknown for which the row's derivatives can be trusted.
-    std::array<double, max_components> step_bound{};
+    std::array<double, max_derivatives> step_bound{};
 };
 
 } // namespace sketch_solver

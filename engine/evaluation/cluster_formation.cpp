@@ -30,7 +30,9 @@ bool try_cluster(node_graph &graph, g_node &seed, cluster_pass pass, bool analys
     const bool diagnose = analyse && pass == cluster_pass::thorough;
     auto cluster = std::make_unique<numeric_cluster>(&seed, pass);
     const analysis_result result =
-        cluster->solve(nullptr, diagnose, options.analyse_unsolved, diagnose && options.analyse_overdefined);
+        cluster->solve(nullptr, {.allow_partial = diagnose,
+                                 .analyse_unsolved = options.analyse_unsolved,
+                                 .analyse_overdefined = diagnose && options.analyse_overdefined});
     if (check_abort())
         return false;
 

@@ -216,9 +216,9 @@ bool solved_group_node::finish_solution(const finish_options &options) {
 
     // A cluster that is pulled itself keeps to its branch anyway.
     const bool follows_drag = top_owner()->is_dragging() && !cluster->drag && !options.refresh;
-    const iteration_result result = follows_drag
-                                        ? iterate_continuously(*cluster, options.report, options.follow)
-                                        : cluster->iterate(options.report, options.follow, false);
+    const iteration_options wanted{.allow_partial = options.report, .pre_move = options.follow};
+    const iteration_result result =
+        follows_drag ? iterate_continuously(*cluster, wanted) : cluster->iterate(wanted);
     if (result == iteration_result::rank_deficient) {
         // The members stay where they are, and the final check judges their dimensions.
         notify_connections();

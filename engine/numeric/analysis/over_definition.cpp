@@ -6,6 +6,7 @@
 #include "engine/numeric/cluster/numeric_cluster.h"
 
 #include <algorithm>
+#include <cassert>
 #include <map>
 #include <span>
 #include <utility>
@@ -113,6 +114,7 @@ void mark_dependent_rows(numeric_cluster &cluster, const std::vector<bool> &row_
         for (equation *member : list->members<equation>()) {
             if (!member->has_rows())
                 continue;
+            assert(member->first_row + member->row_count <= std::ssize(row_flags));
             const auto first = row_flags.begin() + member->first_row;
             const auto last = first + member->row_count;
             if (std::find(first, last, false) != last)

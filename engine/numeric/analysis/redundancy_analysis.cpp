@@ -29,6 +29,10 @@ constexpr double least_useful_fraction = 1e-4;
 /// Far beyond the resolutions, yet small beside the single parts of a large cluster.
 constexpr double slight_perturbation = 0.1;
 
+/// A radius that were held would be missing from the rank.
+constexpr step_options bounded_step{.holds_radii = false};
+constexpr step_options unbounded_step{.bounded = false, .holds_radii = false};
+
 constexpr trial_pass trial_passes[] = {trial_pass::alignments, trial_pass::perpendicular_or_several_freedoms,
                                        trial_pass::plain_dimensions, trial_pass::tangencies,
                                        trial_pass::shared_values};
@@ -103,11 +107,9 @@ bool redundancy_analysis::finds_nothing_redundant() {
 bool redundancy_analysis::polish() {
     constexpr int most_steps = 2;
     for (int steps = 0; steps < most_steps && !stepper.converged(accuracy::rounding); ++steps) {
-        stepper.fill_jacobian();
-        if (!stepper.find_newton_step() || !stepper.step_check())
+        stepper.linearise();
+        if (!stepper.find_newton_step() || stepper.take_whole_step(unbounded_step) != step_outcome::taken)
             return false;
-        stepper.apply_step();
-        stepper.merit();
     }
     return stepper.converged(accuracy::rounding);
 }
@@ -187,19 +189,15 @@ bool redundancy_analysis::drop_all_implied_constraints() {
 /// run wild. A damping that falls with the residuals tames them and still closes in fast.
 bool redundancy_analysis::settle_dependent_system() {
     constexpr double least_damping = 1e-6;
-    stepper.start_equations();
+    stepper.begin_iteration();
     for (int iteration = 0; iteration < most_iterations; ++iteration) {
-        stepper.refresh_equations();
-        const double typical_residual = std::sqrt(stepper.merit() / cluster.rows);
+        const double typical_residual = std::sqrt(stepper.last_merit / cluster.rows);
         if (stepper.converged(accuracy::rounding))
             return true;
-        stepper.fill_jacobian();
-        if (!stepper.find_damped_step(std::max(typical_residual / cluster.scale, least_damping)))
+        stepper.linearise();
+        if (!stepper.find_damped_step(std::max(typical_residual / cluster.scale, least_damping)) ||
+            stepper.take_whole_step(bounded_step) != step_outcome::taken)
             return false;
-        stepper.bound_step();
-        if (!stepper.step_check())
-            return false;
-        stepper.apply_step();
     }
     return false;
 }
@@ -329,51 +327,43 @@ const constraint_record *redundancy_analysis::unsatisfied_set_aside() const {
 }
 
 bool redundancy_analysis::iterate(trial_mode mode) {
-    stepper.start_equations();
-    double merit = stepper.merit();
+    stepper.begin_iteration();
     for (int iteration = 0; iteration < most_iterations; ++iteration) {
-        stepper.refresh_equations();
-        if (stepper.any_changed())
-            merit = stepper.merit();
         if (stepper.converged(accuracy::resolution))
             return true;
-        if (stepper.snap_all())
-            merit = stepper.merit();
-
-        if (take_step(merit) == step_outcome::stuck) {
+        if (!take_step()) {
             if (!set_dependent_row_aside(mode))
                 break;
             stepper.perturb(1.0);
-            merit = stepper.merit();
+            stepper.merit();
         }
     }
     stepper.merit();
     return stepper.converged(accuracy::resolution);
 }
 
-redundancy_analysis::step_outcome redundancy_analysis::take_step(double &merit) {
-    stepper.fill_jacobian();
+/// False when the iteration is stuck.
+bool redundancy_analysis::take_step() {
+    stepper.linearise();
     if (!stepper.find_newton_step())
-        return step_outcome::stuck;
+        return false;
     if (stepper.bound_step() < least_useful_fraction && !escaped) {
         escaped = true;
         stepper.perturb(1.0);
-        merit = stepper.merit();
-        return step_outcome::moved;
+        stepper.merit();
+        return true;
     }
-    if (!stepper.step_check())
-        return step_outcome::stuck;
-
-    for (int attempt = 0; attempt < most_halvings; ++attempt) {
-        stepper.apply_step();
-        if (const double reached = stepper.merit(); reached <= sufficient_decrease * merit) {
-            merit = stepper.wrap_parameters(true) || stepper.any_changed() ? stepper.merit() : reached;
-            return step_outcome::moved;
+    const auto halve_until_it_pays = [this](double merit) {
+        for (int attempt = 0; attempt < most_halvings; ++attempt) {
+            stepper.apply_step();
+            if (stepper.merit() <= sufficient_decrease * merit)
+                return true;
+            stepper.undo_step();
+            stepper.step.scale(0.5);
         }
-        stepper.undo_step();
-        stepper.step.scale(0.5);
-    }
-    return step_outcome::stuck;
+        return false;
+    };
+    return stepper.take_step(unbounded_step, halve_until_it_pays) == step_outcome::taken;
 }
 
 bool redundancy_analysis::set_dependent_row_aside(trial_mode mode) {

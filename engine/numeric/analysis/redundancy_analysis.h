@@ -43,7 +43,6 @@ private:
         pass_by_pass, ///< admits the equations by kinds, and sets dependent ones aside as ROWS_DROPPED
         after_drop    ///< sets dependent ones aside as ROWS_HELD_BACK
     };
-    enum class step_outcome { moved, stuck };
 
     struct dependent_row {
         equation *owner = nullptr; ///< null when no equation can go
@@ -64,7 +63,7 @@ private:
     bool trial_solve(trial_mode mode);
     bool solve_and_check(trial_mode mode);
     bool iterate(trial_mode mode);
-    step_outcome take_step(double &merit);
+    bool take_step();
     bool set_dependent_row_aside(trial_mode mode);
     dependent_row find_dependent_row(bool widen) const;
     const constraint_record *unsatisfied_set_aside() const;

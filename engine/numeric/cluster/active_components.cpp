@@ -4,7 +4,6 @@
 #include "engine/graph/visit_mark.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/g_node/identity_walks.h"
-#include "engine/numeric/cluster/component_roles.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 
 #include <algorithm>
@@ -96,13 +95,13 @@ bool ellipse_radius_is_active(g_node &start, int radius) {
 }
 
 bool own_component_is_active(g_node &geometry, int component) {
-    const geometry_type_code kind = geometry.kind();
-    if (component == rotation_component(kind))
+    const component_roles &roles = geometry.cluster_record->roles;
+    if (component == roles.rotation)
         return true;
-    if (!is_size_component(kind, component))
+    if (!roles.is_size(component))
         return any_tie(geometry.links,
                        [&](link_end &end) { return acts_on_position(*end.dimension(), geometry); });
-    if (kind == GRX_ELLIPSE)
+    if (geometry.kind() == GRX_ELLIPSE)
         return ellipse_radius_is_active(geometry, component);
     return any_tie(geometry.radius_links, [](link_end &) { return true; }) ||
            any_tie(geometry.links, [](link_end &end) { return !end.treats_node_as_point(); });

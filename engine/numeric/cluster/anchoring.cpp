@@ -2,7 +2,6 @@
 
 #include "engine/graph/d_node.h"
 #include "engine/nodes/g_node/g_node.h"
-#include "engine/numeric/cluster/component_roles.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 
@@ -101,7 +100,7 @@ bool fix_lone_ellipse(const numeric_cluster &cluster, member_record &ellipse) {
             covered[COMPONENT_ROTATION] = true;
         taken += connection.is_d_node() ? connection.as_d_node()->freedoms_taken : 1;
     }
-    if (taken >= ellipse.component_count)
+    if (taken >= ellipse.roles.count)
         return false;
 
     const bool holds_rotation = !covered[COMPONENT_ROTATION];
@@ -110,7 +109,7 @@ bool fix_lone_ellipse(const numeric_cluster &cluster, member_record &ellipse) {
         ++taken;
     }
     const int open_radii = !covered[COMPONENT_MAJOR_RADIUS] + !covered[COMPONENT_MINOR_RADIUS];
-    if (taken + open_radii > ellipse.component_count)
+    if (taken + open_radii > ellipse.roles.count)
         return holds_rotation;
     for (const int radius : {COMPONENT_MAJOR_RADIUS, COMPONENT_MINOR_RADIUS})
         if (!covered[radius])
@@ -129,11 +128,10 @@ void anchor_rigid_motion(numeric_cluster &cluster) {
         anchor(*placed, COMPONENT_X);
         anchor(*placed, COMPONENT_Y);
     }
-    const auto directed = std::ranges::find_if(cluster.members, [](const member_record &record) {
-        return rotation_component(record.node->kind()) != no_component;
-    });
+    const auto directed = std::ranges::find_if(
+        cluster.members, [](const member_record &record) { return record.roles.rotation != no_component; });
     if (directed != cluster.members.end())
-        anchor(*directed, rotation_component(directed->node->kind()));
+        anchor(*directed, directed->roles.rotation);
 }
 
 bool anchor_scale(numeric_cluster &cluster) {
@@ -147,8 +145,8 @@ bool anchor_scale(numeric_cluster &cluster) {
 std::optional<std::array<int, 2>> find_gauge_columns(const numeric_cluster &cluster) {
     std::optional<int> first;
     for (const member_record &record : cluster.members) {
-        for (int component = 0; component < record.component_count; ++component) {
-            if (!is_position_component(record.node->kind(), component) || var_fixed(record, component))
+        for (int component = 0; component < record.roles.count; ++component) {
+            if (!record.roles.is_position(component) || var_fixed(record, component))
                 continue;
             if (first)
                 return std::array{*first, record.columns[component]};

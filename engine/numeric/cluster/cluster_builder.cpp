@@ -5,7 +5,6 @@
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/active_components.h"
 #include "engine/numeric/cluster/anchoring.h"
-#include "engine/numeric/cluster/component_roles.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/cluster/shared_unknowns.h"
 #include "engine/numeric/cluster/symmetric_start.h"
@@ -17,12 +16,12 @@
 namespace sketch_solver {
 namespace {
 
-/// The component of a `source` geometry that plays the same role as `component` does in a `kind`.
-int matching_component(geometry_type_code kind, int component, geometry_type_code source) {
-    if (component == rotation_component(kind))
-        return rotation_component(source);
-    if (component == size_component(kind) && source != GRX_CIRCLE_IN_SET)
-        return size_component(source);
+/// The component of `source` that plays the same role as `component` does among `own`.
+int matching_component(const component_roles &own, int component, const component_roles &source) {
+    if (component == own.rotation)
+        return source.rotation;
+    if (component == own.size && source.size != no_component)
+        return source.size;
     return component;
 }
 
@@ -107,7 +106,7 @@ bool cluster_builder::number_rows() {
 
 void cluster_builder::number_referred_columns() {
     for (member_record &record : cluster.referred) {
-        for (int component = 0; component < record.component_count; ++component) {
+        for (int component = 0; component < record.roles.count; ++component) {
             if (record.owns(component))
                 give_fixed_code(record, component);
             else
@@ -120,7 +119,7 @@ void cluster_builder::number_member_columns(bool share) {
     for (member_record &record : cluster.members) {
         if (share)
             copy_line_sense(record);
-        for (int component = 0; component < record.component_count; ++component) {
+        for (int component = 0; component < record.roles.count; ++component) {
             if (record.alias == 0 && var_fixed(record, component))
                 give_fixed_code(record, component);
             else if (record.alias == 0 && (!share || record.owns(component)))
@@ -148,13 +147,12 @@ void cluster_builder::give_fixed_code(member_record &record, int component) {
 
 void cluster_builder::resolve_shared_column(member_record &record, int component) {
     const member_record &source = cluster.record_by_sharing_code(record.columns[component]);
-    const geometry_type_code kind = record.node->kind();
-    const int source_component = matching_component(kind, component, source.node->kind());
+    const int source_component = matching_component(record.roles, component, source.roles);
     assert(source.has_component(source_component));
 
     // Lines turn counter-clockwise with their unknown, ellipses clockwise.
-    if (component == rotation_component(kind))
-        record.rotation_reversed = source.rotation_reversed != (source_component != component);
+    if (component == record.roles.rotation)
+        record.reversed[component] = source.reversed[source_component] != (source_component != component);
     record.columns[component] = source.columns[source_component];
     record.fixed[component] = source.fixed[source_component];
 }
@@ -167,7 +165,7 @@ void cluster_builder::copy_line_sense(member_record &record) {
         return;
     const member_record &source = cluster.members[source_code];
     const bool opposed = dot(record.node->shape->direction(), source.node->shape->direction()) < 0.0;
-    record.vars.reversed = source.vars.reversed != opposed;
+    record.reversed[COMPONENT_LINE_OFFSET] = source.reversed[COMPONENT_LINE_OFFSET] != opposed;
 }
 
 /// Geometries that share a rotation must turn alike for one step of it: all get the largest of their scales.
@@ -175,7 +173,7 @@ void cluster_builder::unify_angular_scales() {
     std::vector<double> scales(cluster.unknowns, 0.0);
     const auto for_each_rotation = [&](auto action) {
         for (member_record &record : cluster.members) {
-            const int rotation = rotation_component(record.node->kind());
+            const int rotation = record.roles.rotation;
             if (record.has_component(rotation) && !var_fixed(record, rotation))
                 action(record.vars.angular_scale, scales[record.columns[rotation]]);
         }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/curves/geometry_vars.h"
+#include "engine/numeric/cluster/component_roles.h"
 
 #include <array>
 
@@ -9,9 +10,6 @@ namespace sketch_solver {
 class connector;
 class equation;
 class g_node;
-
-/// The most unknowns that one geometry can have.
-inline constexpr int max_components = 6;
 
 /// Why a component of a geometry is no unknown of its cluster.
 enum class component_fix {
@@ -36,27 +34,36 @@ struct member_record {
     g_node *node = nullptr;
     std::array<int, max_components> columns{};
     std::array<component_fix, max_components> fixed{};
-    int component_count = 0;
-    /// The rotation turns against the step of its column, which it shares with another kind of geometry.
-    bool rotation_reversed = false;
+    /// The component moves against the step of its column, which it shares with a geometry of the other
+    /// sense: the offsets of opposed lines do, and the rotations of a line and an ellipse.
+    std::array<bool, max_components> reversed{};
+    component_roles roles;
     /// 0, or the `own_code` of the record that stands for the same geometry and lends all its columns.
     int alias = 0;
-    /// i + 1 for member i, -(i + 1) for referred record i.
+    /// i + 1 for member i, -(i + 1) for referred record i. 0 for the image record of a member of a set, which
+    /// only holds its `vars`: the unknowns are those of the set.
     int own_code = 0;
     geometry_vars vars;
 
     explicit member_record(g_node *geometry) : node(geometry) {}
 
-    /// Starts afresh with `count` components that follow no other record; `code` is the record's
+    /// Starts afresh with components that follow no other record; `code` is the record's
     /// `sharing_code`. The components of a referred record are all fixed.
-    void init(int count, int code);
+    void init(int code);
     /// Chooses the point about which the rotation unknown turns an ellipse.
     void set_reference_point();
 
     /// i for member i, -(i + 1) for referred record i.
     int sharing_code() const { return own_code > 0 ? own_code - 1 : own_code; }
     bool is_member() const { return own_code > 0; }
-    bool has_component(int component) const { return component >= 0 && component < component_count; }
+    bool has_component(int component) const { return component >= 0 && component < roles.count; }
+    /// By how much the component changes for a unit step of its unknown.
+    double rate(int component) const {
+        const component_unit unit = roles.units[component];
+        return (reversed[component] ? -1.0 : 1.0) / (unit == component_unit::length  ? 1.0
+                                                     : unit == component_unit::angle ? vars.angular_scale
+                                                                                     : vars.parameter_scale);
+    }
     /// Before the columns are numbered: the component exists and follows no other record.
     bool owns(int component) const {
         return has_component(component) && columns[component] == sharing_code();

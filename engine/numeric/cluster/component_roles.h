@@ -1,76 +1,53 @@
 #pragma once
 
-// What the components of a geometry mean, by its kind.
+// Which components a geometry has in a cluster, and what each of them means.
 
-#include "engine/base/type_codes.h"
 #include "engine/curves/geometry_vars.h"
+
+#include <array>
 
 namespace sketch_solver {
 
-/// The answer for a role that no component of the kind has.
+class g_node;
+
+/// The most unknowns that one geometry can have.
+inline constexpr int max_components = geometry_vars::max_components;
+
+/// The answer for a role that no component of the geometry has.
 inline constexpr int no_component = -1;
 
 /// The component that stands for the whole translation when a move is shared.
 inline constexpr int translation_component = 0;
 
-constexpr bool is_position_component(geometry_type_code kind, int component) {
-    switch (kind) {
-    case GRX_LINE:
-        return component == COMPONENT_LINE_OFFSET;
-    case GRX_VALUE:
-    case GRX_HUB:
-    case GRX_LINEAR_PATTERN:
-    case GRX_AUXILIARY:
-        return false;
-    default:
-        return component == COMPONENT_X || component == COMPONENT_Y;
-    }
-}
+/// What a component is measured in. Its unknown is always a length: the component times the scale of its
+/// unit.
+enum class component_unit : char {
+    length,
+    angle,    ///< or another pure number, as the scale of a set; scaled by `geometry_vars::angular_scale`
+    parameter ///< of a curve; scaled by `geometry_vars::parameter_scale`
+};
 
-constexpr int rotation_component(geometry_type_code kind) {
-    switch (kind) {
-    case GRX_LINE:
-    case GRX_LINEAR_PATTERN:
-        return COMPONENT_LINE_ANGLE;
-    case GRX_ELLIPSE:
-    case GRX_PARAMETRIC:
-    case GRX_SPLINE:
-    case GRX_SCALABLE_SET:
-    case GRX_SET:
-    case GRX_OFFSET_OF_CURVE:
-    case GRX_OFFSET_OF_ELLIPSE:
-        return COMPONENT_ROTATION;
-    default:
-        return no_component;
-    }
-}
+struct component_roles {
+    int count = 0;
+    /// The leading components that move the geometry without turning it.
+    int positions = 0;
+    int rotation = no_component;
+    /// The radius, the major radius, the scale of a set or the distance of an offset.
+    int size = no_component;
+    int minor_radius = no_component;
+    int scale = no_component;
+    /// So many components of the shape come before the first one here, in the derivatives of a kernel.
+    int skipped = 0;
+    std::array<component_unit, max_components> units{};
 
-constexpr int scale_component(geometry_type_code kind) {
-    return kind == GRX_SCALABLE_SET ? COMPONENT_SET_SCALE : no_component;
-}
+    bool is_position(int component) const { return component < positions; }
+    bool is_rotation_or_scale(int component) const { return component == rotation || component == scale; }
+    bool is_size(int component) const { return component == size || component == minor_radius; }
+};
 
-constexpr bool is_rotation_or_scale(geometry_type_code kind, int component) {
-    return component == rotation_component(kind) || component == scale_component(kind);
-}
-
-/// The radius, the major radius or the scale.
-constexpr int size_component(geometry_type_code kind) {
-    switch (kind) {
-    case GRX_CIRCLE:
-        return COMPONENT_RADIUS;
-    case GRX_ELLIPSE:
-        return COMPONENT_MAJOR_RADIUS;
-    default:
-        return scale_component(kind);
-    }
-}
-
-constexpr int minor_radius_component(geometry_type_code kind) {
-    return kind == GRX_ELLIPSE ? COMPONENT_MINOR_RADIUS : no_component;
-}
-
-constexpr bool is_size_component(geometry_type_code kind, int component) {
-    return component == size_component(kind) || component == minor_radius_component(kind);
-}
+/// Of a geometry that the cluster solves. A curve that depends on other geometry has no components.
+component_roles member_components(g_node &geometry);
+/// Of a geometry that the cluster only refers to.
+component_roles referred_components(g_node &geometry);
 
 } // namespace sketch_solver

@@ -306,7 +306,7 @@ void local_cluster::gather(ptr_stack<link_end> *links_out) {
 
 analysis_result local_cluster::solve(double *ratio, bool keep_first_angular) {
     keeps_first_angular = keep_first_angular;
-    return numeric_cluster::solve(ratio, false, true, false);
+    return numeric_cluster::solve(ratio, {});
 }
 
 std::optional<local_cluster::balance> local_cluster::count_balance() {

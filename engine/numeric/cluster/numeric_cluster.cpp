@@ -58,6 +58,7 @@ numeric_cluster::numeric_cluster(g_node *start, cluster_pass effort)
 numeric_cluster::~numeric_cluster() { clear_equations(); }
 
 void numeric_cluster::clear_equations() {
+    ++generation;
     for (equation_list *list : {&equations, &inactive, &inequalities, &objective})
         list->remove_all();
     for (constraint_record &record : constraints)

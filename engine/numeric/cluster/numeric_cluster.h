@@ -6,6 +6,7 @@
 #include "engine/numeric/equations/equation.h"
 
 #include <algorithm>
+#include <forward_list>
 #include <memory>
 #include <span>
 #include <unordered_set>
@@ -35,6 +36,23 @@ enum class iteration_result {
     rank_deficient = 1,
     within_resolution = 2, ///< within the resolutions, but not as far as the arithmetic allows
     converged = 3
+};
+
+struct analysis_options {
+    /// A partial result needs both this and `analyse_overdefined`.
+    bool allow_partial = false;
+    /// Without it only a cluster that `requires_numeric` is looked at.
+    bool analyse_unsolved = true;
+    bool analyse_overdefined = false;
+};
+
+struct iteration_options {
+    /// Dependent rows are marked over-defined instead of just failing.
+    bool allow_partial = false;
+    /// The members are first carried along with the referred geometry.
+    bool pre_move = false;
+    /// After a failure the members go back to where they stood at the call.
+    bool restore = false;
 };
 
 inline bool has_converged(iteration_result result) {
@@ -69,14 +87,10 @@ public:
     // Analysis and iteration
 
     /// Gathers the cluster and decides whether it can be solved; moves nothing. `ratio`, when given,
-    /// receives the smallest singular value of an accepted system over the largest. A partial result needs
-    /// both `allow_partial` and `analyse_overdefined`. Without `analyse_unsolved` only a cluster that
-    /// `requires_numeric` is looked at.
-    analysis_result solve(double *ratio, bool allow_partial, bool analyse_unsolved, bool analyse_overdefined);
+    /// receives the smallest singular value of an accepted system over the largest.
+    analysis_result solve(double *ratio, analysis_options options);
     /// Moves the members until the constraints hold; after a failure their trial moves are dropped.
-    /// `pre_move` first carries them along with the referred geometry; `restore` puts them back after a
-    /// failure to where they stood at the call.
-    iteration_result iterate(bool allow_partial, bool pre_move, bool restore);
+    iteration_result iterate(iteration_options options);
     /// Measures `scale` and `centre`, which `iterate` needs.
     void set_scale();
     /// Brings the geometries that are best suited to anchor a free cluster to the front.
@@ -119,7 +133,7 @@ public:
     /// Links geometries and connections to their records and starts these afresh.
     void prepare_records();
     void release_records();
-    /// The record that holds the geometry's unknowns, through its alias; null when it has none.
+    /// The record that holds the geometry's unknowns, through its set and its alias; null when it has none.
     member_record *record_of(const g_node *geometry);
     g_node *record_node_of(const g_node *geometry);
     /// The record with this `own_code`; null for 0.
@@ -134,7 +148,6 @@ public:
     std::span<const g_node *const> geometries_at(const g_node &geometry) const;
     static geometry_vars *vars_of(const g_node *geometry);
     static int own_code_of(const g_node *geometry);
-    static int component_count(const g_node *geometry);
 
     // The system of equations
 
@@ -174,6 +187,8 @@ public:
     equation_list inequalities; ///< one `inequality_entry` each
     equation_list objective;    ///< the drag constraint: to be made small, not zero
 
+    /// How often the equations have been deleted: what was noted about them holds while this stays.
+    int generation = 0;
     int unknowns = 0;
     int rows = 0;
     int regular_rows = 0;       ///< the rows without those of active inequalities
@@ -200,12 +215,15 @@ protected:
 private:
     void drop_outreaching_values();
     void file_computed_connections();
+    void prepare_image_records(const connector &connection);
     /// The scale of a cluster that has no extent to measure.
     static double default_scale();
     void use_angular_factor() const;
     void trim_storage();
 
     std::unique_ptr<iteration_storage> kept_storage;
+    /// Of the members of sets that constraints lead to.
+    std::forward_list<member_record> images;
     /// Sorted when first needed after `prepare_records`.
     mutable std::vector<const g_node *> by_position_label;
 

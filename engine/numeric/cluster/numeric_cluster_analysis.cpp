@@ -82,9 +82,9 @@ void guess_outside_values(const numeric_cluster &cluster) {
 /// Judges the equations of a cluster by their number and their rank.
 class system_analysis {
 public:
-    system_analysis(numeric_cluster &built_cluster, bool partial_allowed, bool overdefined_wanted)
-        : cluster(built_cluster), stepper(cluster), allow_partial(partial_allowed),
-          analyse_overdefined(overdefined_wanted) {}
+    system_analysis(numeric_cluster &built_cluster, analysis_options options)
+        : cluster(built_cluster), stepper(cluster), allow_partial(options.allow_partial),
+          analyse_overdefined(options.analyse_overdefined) {}
 
     analysis_result run(bool ratio_wanted) {
         if (cluster.unknowns == 0)
@@ -203,8 +203,7 @@ private:
 
 } // namespace
 
-analysis_result numeric_cluster::solve(double *ratio, bool allow_partial, bool analyse_unsolved,
-                                       bool analyse_overdefined) {
+analysis_result numeric_cluster::solve(double *ratio, analysis_options options) {
     gather();
     filter_members();
     if (reject(*this) || check_abort())
@@ -215,10 +214,10 @@ analysis_result numeric_cluster::solve(double *ratio, bool allow_partial, bool a
     order_members();
 
     analysis_result result = analysis_result::refused;
-    if ((analyse_unsolved || requires_numeric()) &&
-        cluster_builder(*this).build_equations(analyse_overdefined)) {
+    if ((options.analyse_unsolved || requires_numeric()) &&
+        cluster_builder(*this).build_equations(options.analyse_overdefined)) {
         guess_outside_values(*this);
-        system_analysis analysis(*this, allow_partial, analyse_overdefined);
+        system_analysis analysis(*this, options);
         result = analysis.run(ratio != nullptr);
         if (ratio && result == analysis_result::accepted)
             *ratio = analysis.ratio;

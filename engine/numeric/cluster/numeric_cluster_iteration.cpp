@@ -42,7 +42,7 @@ stage_outcome run_stage(numeric_cluster &cluster, bool hold_lone_curve, bool all
 
 } // namespace
 
-iteration_result numeric_cluster::iterate(bool allow_partial, bool pre_move, bool restore) {
+iteration_result numeric_cluster::iterate(iteration_options options) {
     use_angular_factor();
     detect_drag();
     analysing = false;
@@ -52,14 +52,14 @@ iteration_result numeric_cluster::iterate(bool allow_partial, bool pre_move, boo
     // A curve on its own first tries to get by without changing its size.
     const bool is_lone_curve = members.size() == 1;
     start_values start;
-    if (restore || is_lone_curve)
+    if (options.restore || is_lone_curve)
         start.save(*this);
     const auto stage = [&](bool hold_lone_curve) {
         // A drag goes on from its last place, and every call of it counts as a move.
         moved = drag;
-        if (pre_move && !drag)
+        if (options.pre_move && !drag)
             follow_referred_geometry(*this);
-        return run_stage(*this, hold_lone_curve, allow_partial);
+        return run_stage(*this, hold_lone_curve, options.allow_partial);
     };
 
     stage_outcome outcome = stage(is_lone_curve);
@@ -67,7 +67,7 @@ iteration_result numeric_cluster::iterate(bool allow_partial, bool pre_move, boo
         start.restore(*this);
         outcome = stage(false);
     }
-    if (restore && !has_converged(outcome.result))
+    if (options.restore && !has_converged(outcome.result))
         start.restore(*this);
     trim_storage();
     return outcome.result;

@@ -1,11 +1,9 @@
 #include "engine/base/evaluation_mode.h"
-#include "engine/graph/connector.h"
+#include "engine/graph/d_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
-#include "engine/placement/geometry/kind_freedoms.h"
 
 #include <algorithm>
-#include <cassert>
 #include <numbers>
 
 namespace sketch_solver {
@@ -13,30 +11,29 @@ namespace {
 
 void prepare_record(member_record &record, int code, vector2 cluster_centre) {
     record.node->cluster_record = &record;
-    record.init(numeric_cluster::component_count(record.node), code);
+    record.init(code);
 
     // An angle counts as the arc that it sweeps at the size of what turns.
     const solve_geometry &shape = *record.node->shape;
-    if (shape.kind == GRX_LINE) {
+    record.vars.angular_scale = current_mode_record().angular_row_factor;
+    if (shape.kind == GRX_LINE || shape.kind == GRX_LINEAR_PATTERN) {
         record.vars.reference_point = cluster_centre;
-        record.vars.angular_scale = current_mode_record().angular_row_factor;
     } else if (shape.kind == GRX_ELLIPSE) {
         record.vars.angular_scale =
             std::max({shape.ellipse_major_radius(), shape.ellipse_minor_radius(), zero_tolerance()}) /
             std::numbers::pi;
     }
-    // not handled yet: the scales of sets, patterns and curve parameters, and the records of set members
+    // not handled yet: the scales of curve parameters
 }
 
 } // namespace
 
-void member_record::init(int count, int code) {
-    assert(count <= max_components);
-    component_count = count;
+void member_record::init(int code) {
+    roles = code >= 0 ? member_components(*node) : referred_components(*node);
     own_code = code >= 0 ? code + 1 : code;
     columns.fill(code);
     fixed.fill(code >= 0 ? component_fix::free : component_fix::referred);
-    rotation_reversed = false;
+    reversed.fill(false);
     alias = 0;
     vars = geometry_vars(node->is_auxiliary_node() ? nullptr : node->shape.get());
 }
@@ -61,8 +58,26 @@ void numeric_cluster::prepare_records() {
     for (constraint_record &record : constraints) {
         record.connection->set_cluster_record(&record);
         record.alias = 0;
+        prepare_image_records(*record.connection);
     }
     detect_drag();
+}
+
+void numeric_cluster::prepare_image_records(const connector &connection) {
+    const auto prepare = [this](g_node *geometry) {
+        const g_node *set = geometry->containing_set();
+        if (!set || !set->cluster_record || geometry->cluster_record)
+            return;
+        member_record &image = images.emplace_front(geometry);
+        prepare_record(image, 0, centre);
+        image.own_code = 0;
+    };
+    if (const d_node *dimension = connection.as_d_node()) {
+        prepare(dimension->first_end_node());
+        prepare(dimension->second_end_node());
+    } else if (connection.is_r_node()) {
+        prepare(connection.first_end->owner_node());
+    }
 }
 
 void numeric_cluster::release_records() {
@@ -70,12 +85,17 @@ void numeric_cluster::release_records() {
         record.node->cluster_record = nullptr;
     for (const member_record &record : referred)
         record.node->cluster_record = nullptr;
+    for (const member_record &record : images)
+        record.node->cluster_record = nullptr;
+    images.clear();
     for (const constraint_record &record : constraints)
         record.connection->set_cluster_record(nullptr);
 }
 
 member_record *numeric_cluster::record_of(const g_node *geometry) {
     member_record *record = geometry->cluster_record;
+    if (record && record->own_code == 0)
+        record = geometry->containing_set()->cluster_record;
     return record && record->alias != 0 ? record_by_code(record->alias) : record;
 }
 
@@ -112,7 +132,5 @@ geometry_vars *numeric_cluster::vars_of(const g_node *geometry) {
 int numeric_cluster::own_code_of(const g_node *geometry) {
     return geometry->cluster_record ? geometry->cluster_record->own_code : 0;
 }
-
-int numeric_cluster::component_count(const g_node *geometry) { return kind_freedoms(geometry->kind()); }
 
 } // namespace sketch_solver

@@ -70,7 +70,7 @@ placement_level place_numerically(g_node &geometry, link_end &first, link_end &s
     numeric_cluster cluster(&geometry, cluster_pass::thorough);
     cluster.gather_local(&geometry, &first, &second);
     cluster.set_scale();
-    switch (cluster.iterate(/*allow_partial=*/false, /*pre_move=*/true, /*restore=*/true)) {
+    switch (cluster.iterate({.pre_move = true, .restore = true})) {
     case iteration_result::converged:
         return LEVEL_EXACT;
     case iteration_result::within_resolution:

@@ -1,7 +1,6 @@
 #include "engine/numeric/cluster/rigid_motion_slack.h"
 
 #include "engine/nodes/g_node/g_node.h"
-#include "engine/numeric/cluster/component_roles.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 
 #include <algorithm>
@@ -32,10 +31,10 @@ int rigid_motion_count(const numeric_cluster &cluster) {
         else
             continue;
 
-        for (int component = 0; component < record.component_count; ++component) {
+        for (int component = 0; component < record.roles.count; ++component) {
             if (!var_fixed(record, component)) {
-                positions += is_position_component(geometry.kind(), component);
-                rotations += is_rotation_or_scale(geometry.kind(), component);
+                positions += record.roles.is_position(component);
+                rotations += record.roles.is_rotation_or_scale(component);
             }
         }
     }

@@ -5,7 +5,6 @@
 #include "engine/graph/d_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/aspect_paths.h"
-#include "engine/numeric/cluster/component_roles.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/placement/geometry/geometry_moves.h"
 #include "engine/placement/geometry/move_to_transforms.h"
@@ -117,12 +116,11 @@ private:
     /// That of the whole geometry first.
     static std::array<shared_label, label_kinds> labels_of(const member_record &record) {
         const g_node &geometry = *record.node;
-        const geometry_type_code kind = geometry.kind();
         return {{{std::max(geometry.rigid_label, 0), no_component},
-                 {std::abs(geometry.direction_label), rotation_component(kind)},
+                 {std::abs(geometry.direction_label), record.roles.rotation},
                  {geometry.centre_label, COMPONENT_X},
-                 {geometry.radius_label, size_component(kind)},
-                 {geometry.extra_label, minor_radius_component(kind)}}};
+                 {geometry.radius_label, record.roles.size},
+                 {geometry.extra_label, record.roles.minor_radius}}};
     }
 
     /// Answers whether the receiver has become the same geometry as the source.
@@ -137,7 +135,7 @@ private:
     }
 
     static bool owns_any(const member_record &record) {
-        for (int component = 0; component < record.component_count; ++component)
+        for (int component = 0; component < record.roles.count; ++component)
             if (record.owns(component))
                 return true;
         return false;
@@ -167,14 +165,14 @@ private:
         if (receiver.node->has_direction_kind())
             align(source, receiver, false);
         bring_to(source, receiver, make_identical_nearest);
-        std::copy_n(source.columns.begin(), std::min(source.component_count, receiver.component_count),
+        std::copy_n(source.columns.begin(), std::min(source.roles.count, receiver.roles.count),
                     receiver.columns.begin());
         return true;
     }
 
     void share_direction(const member_record &source, member_record &receiver) {
-        const int given = rotation_component(source.node->kind());
-        const int taken = rotation_component(receiver.node->kind());
+        const int given = source.roles.rotation;
+        const int taken = receiver.roles.rotation;
         if (given == no_component || !receiver.owns(taken))
             return;
         const bool perpendicular = receiver.node->opposite_direction_label(*source.node);

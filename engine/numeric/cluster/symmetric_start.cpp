@@ -3,7 +3,6 @@
 #include "engine/base/solving_context.h"
 #include "engine/graph/d_node.h"
 #include "engine/nodes/g_node/g_node.h"
-#include "engine/numeric/cluster/component_roles.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/placement/cases/mirror_moves.h"
 #include "engine/placement/geometry/closest_points.h"
@@ -18,9 +17,8 @@ namespace {
 /// Whether the component is held, itself or through the record that it follows.
 bool component_is_fixed(numeric_cluster &cluster, const member_record &record, int component) {
     const member_record &source = cluster.record_by_sharing_code(record.columns[component]);
-    const bool is_rotation = component == rotation_component(record.node->kind());
-    return !source.is_member() ||
-           var_fixed(source, is_rotation ? rotation_component(source.node->kind()) : component);
+    const bool is_rotation = component == record.roles.rotation;
+    return !source.is_member() || var_fixed(source, is_rotation ? source.roles.rotation : component);
 }
 
 /// Whether the geometry is a member that may move as a whole; with `sizes_too` its radii must be free as
@@ -29,8 +27,8 @@ bool is_movable(numeric_cluster &cluster, const g_node &geometry, bool sizes_too
     const member_record *record = geometry.cluster_record;
     if (!record || !record->is_member())
         return false;
-    for (int component = 0; component < record->component_count; ++component)
-        if ((sizes_too || !is_size_component(geometry.kind(), component)) &&
+    for (int component = 0; component < record->roles.count; ++component)
+        if ((sizes_too || !record->roles.is_size(component)) &&
             component_is_fixed(cluster, *record, component))
             return false;
     return true;
@@ -47,8 +45,7 @@ void move_sharing_records(numeric_cluster &cluster, const g_node &geometry, cons
                    record.columns[component] == moved.columns[moved_component] &&
                    !var_fixed(record, component);
         };
-        const bool turns =
-            follows(rotation_component(record.node->kind()), rotation_component(geometry.kind()));
+        const bool turns = follows(record.roles.rotation, moved.roles.rotation);
         const bool shifts = follows(translation_component, translation_component);
 
         // What shares only the direction turns where it is, and what shares only the position does not turn.

@@ -3,7 +3,6 @@
 #include "engine/base/resolution_context.h"
 #include "engine/graph/d_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
-#include "engine/numeric/cluster/component_roles.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/linear/dense_matrix.h"
 #include "engine/numeric/linear/sparse_matrix.h"
@@ -15,7 +14,7 @@ namespace sketch_solver {
 
 namespace {
 
-/// A component that is an unknown of the cluster.
+/// One way in which a component depends on an unknown of the cluster.
 struct free_component {
     std::size_t index;
     int column;
@@ -23,21 +22,21 @@ struct free_component {
     double step_bound;
 };
 
-double rate_of(const row_geometry &geometry, int component) {
-    if (component == rotation_component(geometry.geometry_kind()))
-        return (geometry.record.rotation_reversed ? -1.0 : 1.0) / geometry.angular_scale;
-    return component == COMPONENT_LINE_OFFSET && geometry.reversed ? -1.0 : 1.0;
-}
-
+/// Both orders of derivatives reach the columns through this alone.
+// not handled yet: a member of a set, each component of which depends on several unknowns of `record`
 template <class Action>
 void for_each_free_component(const row_geometry &geometry, Action action) {
-    for (int component = 0; component < geometry.record.component_count; ++component) {
-        const int column = var_column(geometry.record, component);
-        if (column < 0 || var_fixed(geometry.record, component))
+    const member_record &record = geometry.record;
+    for (int component = 0; component < record.roles.count; ++component) {
+        const int column = var_column(record, component);
+        if (column < 0 || var_fixed(record, component))
             continue;
-        const auto index = static_cast<std::size_t>(component);
-        action(free_component{index, column, rate_of(geometry, component), geometry.step_bound[index]});
+        const auto index = static_cast<std::size_t>(record.roles.skipped + component);
+        action(free_component{index, column, record.rate(component), geometry.step_bound[index]});
     }
+    if (geometry.parameter_column >= 0)
+        action(free_component{COMPONENT_PARAMETER, geometry.parameter_column, 1.0 / geometry.parameter_scale,
+                              geometry.step_bound[COMPONENT_PARAMETER]});
 }
 
 void bound_step(dense_vector &step_bounds, const free_component &unknown, double derivative) {

@@ -18,8 +18,6 @@ class numeric_cluster;
 class sparse_matrix;
 struct member_record;
 
-// not handled yet: members of sets, whose derivatives go to the unknowns of the set, and offset curves
-
 /// One geometry of the row in hand. The variables are a copy of the record's, without derivatives at
 /// first, so a geometry may stand in one row more than once.
 struct row_geometry : geometry_vars {
@@ -28,12 +26,14 @@ struct row_geometry : geometry_vars {
 
     /// The record that holds the geometry's columns.
     const member_record &record;
+    /// The column of the unknown that COMPONENT_PARAMETER stands for in this row; negative without one.
+    int parameter_column = -1;
 };
 
 /// Second derivatives of one row: [i][j] for component i of one geometry and component j of another, or of
 /// the same one.
 using derivative_block =
-    std::array<std::array<double, geometry_vars::max_components>, geometry_vars::max_components>;
+    std::array<std::array<double, geometry_vars::max_derivatives>, geometry_vars::max_derivatives>;
 
 /// The block by the coordinates of two points whose entries are `entry(i, j)`.
 template <class Entry>

@@ -9,6 +9,7 @@ class dense_vector;
 class equation_list;
 class g_node;
 class numeric_cluster;
+class saved_values;
 class sparse_matrix;
 class visit_mark;
 
@@ -89,6 +90,8 @@ public:
     /// What `step_limit` answers when the whole step may be taken.
     static constexpr double no_step_limit = 2.0;
 
+    /// Names every variable that the operations below change, so that a step can be taken back.
+    virtual void save_unknowns(saved_values &) {}
     virtual void start() {}
     virtual void refresh() {}
     /// Whether the residuals have changed since the last call for another reason than a step.

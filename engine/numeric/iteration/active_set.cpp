@@ -106,10 +106,9 @@ prepass_result active_set::prepass() {
     std::optional<prepass_result> result;
     if (update_active_set(false) == active_set_change::too_many_rows)
         return prepass_result::undecided;
-    stepper.start_equations();
-    double merit = stepper.merit();
+    stepper.begin_iteration();
     for (int iteration = 0; iteration < prepass_iterations && !result; ++iteration)
-        result = prepass_step(merit);
+        result = prepass_step();
 
     // The equations that waited join now; those of bounded values are brought back by their inequalities.
     cluster.rows = 0;
@@ -127,39 +126,24 @@ prepass_result active_set::prepass() {
 }
 
 /// Answers a result when the pass is over.
-std::optional<prepass_result> active_set::prepass_step(double &merit) {
-    stepper.refresh_equations();
-    if (stepper.any_changed())
-        merit = stepper.merit();
+std::optional<prepass_result> active_set::prepass_step() {
     switch (update_active_set(false)) {
     case active_set_change::none:
         break;
     case active_set_change::changed:
         if (!any_active())
             return prepass_result::no_bound_active;
-        merit = stepper.merit();
+        stepper.merit();
         break;
     case active_set_change::too_many_rows:
     case active_set_change::oscillating:
         return prepass_result::failed;
     }
 
-    stepper.fill_jacobian();
-    if (!stepper.find_newton_step())
+    stepper.linearise();
+    const auto backtrack = [this](double merit) { return stepper.backtrack(merit, prepass_halvings); };
+    if (!stepper.find_newton_step() || stepper.take_step({}, backtrack) == step_outcome::refused)
         return prepass_result::failed;
-    stepper.bound_step();
-    if (!stepper.step_check()) {
-        stepper.after_step(false);
-        return std::nullopt;
-    }
-    if (stepper.any_changed()) {
-        stepper.apply_step();
-        merit = stepper.merit();
-    } else if (!stepper.backtrack(merit, prepass_halvings)) {
-        return prepass_result::failed;
-    }
-    if (stepper.after_step(true) || stepper.any_changed())
-        merit = stepper.merit();
     return std::nullopt;
 }
 

@@ -37,7 +37,7 @@ private:
     void activate(inequality_entry &entry, equation *bounded);
     bool deactivate(inequality_entry &entry, equation *bounded, bool initial);
     void append_rows(equation &bounded);
-    std::optional<prepass_result> prepass_step(double &merit);
+    std::optional<prepass_result> prepass_step();
 
     cluster_stepper &stepper;
     numeric_cluster &cluster;

@@ -107,7 +107,7 @@ iteration_result follow_in_short_steps(numeric_cluster &cluster, std::vector<vec
     for (double stride = 0.5; stride >= shortest_fraction;) {
         const double next = std::min(done + stride, 1.0);
         way.go_to(next);
-        const iteration_result result = cluster.iterate(false, false, false);
+        const iteration_result result = cluster.iterate({});
         std::vector<vector2> turned = bearings_of(cluster);
         if (!has_converged(result) || (stride > shortest_fraction && !is_short_step(bearings, turned))) {
             reached.restore(cluster);
@@ -126,14 +126,14 @@ iteration_result follow_in_short_steps(numeric_cluster &cluster, std::vector<vec
 
 } // namespace
 
-iteration_result iterate_continuously(numeric_cluster &cluster, bool allow_partial, bool pre_move) {
+iteration_result iterate_continuously(numeric_cluster &cluster, iteration_options options) {
     const std::vector<vector2> bearings = [&cluster] {
         const evaluation_mode_scope as_handed_over(MODE_UNMOVED);
         return bearings_of(cluster);
     }();
     start_values start;
     start.save(cluster);
-    const iteration_result direct = cluster.iterate(allow_partial, pre_move, false);
+    const iteration_result direct = cluster.iterate(options);
     if (has_converged(direct) && is_short_step(bearings, bearings_of(cluster)))
         return direct;
 

@@ -3,12 +3,12 @@
 #include "engine/base/evaluation_mode.h"
 #include "engine/base/resolution_context.h"
 #include "engine/nodes/g_node/g_node.h"
-#include "engine/numeric/cluster/component_roles.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/iteration/inequality_entry.h"
 #include "engine/numeric/iteration/iteration_storage.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 namespace sketch_solver {
@@ -79,11 +79,33 @@ cluster_stepper::cluster_stepper(numeric_cluster &solved_cluster)
       angular_tolerance(std::min(epsilon * cluster.scale_with_origin, angular_row_resolution())),
       solver(cluster.storage().newton_solver) {}
 
+void cluster_stepper::begin_iteration() {
+    for (equation *member : cluster.equations.members<equation>())
+        member->start();
+    refresh_equations();
+    any_changed();
+    merit();
+}
+
+void cluster_stepper::linearise() {
+    if (ask_all(cluster, [](equation &member) { return member.snap_parameters(); }))
+        merit();
+    fill_jacobian();
+}
+
+step_outcome cluster_stepper::take_whole_step(step_options options) {
+    return take_step(options, [this](double) {
+        apply_step();
+        merit();
+        return true;
+    });
+}
+
 double cluster_stepper::merit() {
     residuals.resize(cluster.work_size());
     residuals.zero();
     for_each_row_owner(cluster, [&](equation &owner) { owner.add_residuals(residuals); });
-    return residuals.squared_norm();
+    return last_merit = residuals.squared_norm();
 }
 
 void cluster_stepper::fill_jacobian() {
@@ -157,19 +179,17 @@ bool cluster_stepper::step_check() {
 }
 
 void cluster_stepper::move_by(const dense_vector &increments) {
+    assert(increments.length() >= cluster.unknowns);
     cluster.moved = true;
     for (const member_record &record : cluster.members) {
-        if (record.component_count == 0)
+        if (record.roles.count == 0)
             continue;
         std::array<double, max_components> shifts{};
-        for (int component = 0; component < record.component_count; ++component)
+        for (int component = 0; component < record.roles.count; ++component)
             if (!var_fixed(record, component))
-                shifts[component] = increments[record.columns[component]];
-        if (record.vars.reversed)
-            shifts[COMPONENT_LINE_OFFSET] *= -1.0;
-        if (record.rotation_reversed)
-            shifts[rotation_component(record.node->kind())] *= -1.0;
-        record.node->shift_freedom(std::span(shifts).first(record.component_count));
+                shifts[component] =
+                    (record.reversed[component] ? -1.0 : 1.0) * increments[record.columns[component]];
+        record.node->shift_freedom(std::span(shifts).first(record.roles.count));
     }
     for (equation *member : cluster.equations.members<equation>())
         member->apply_step(increments);
@@ -181,26 +201,29 @@ void cluster_stepper::undo_step() {
     step.scale(-1.0);
 }
 
-bool cluster_stepper::backtrack(double &previous, int tries) {
+bool cluster_stepper::backtrack(double previous, int tries) {
     for (int attempt = 0; attempt < tries; ++attempt) {
         apply_step();
-        if (const double reached = merit(); reached <= previous) {
-            previous = reached;
+        if (merit() <= previous)
             return true;
-        }
         // The first retry turns back, and each goes half the remaining way to the start.
         step.scale(attempt == 0 ? -0.5 : 0.5);
     }
     return false;
 }
 
-bool cluster_stepper::after_step(bool step_taken) {
+void cluster_stepper::after_step(bool step_taken, step_options options) {
     constexpr double margin = 1.1;
-    for_each_free_radius(cluster, [](member_record &record, int component, double radius) {
-        if (radius < margin * smallest_radius())
-            set_var_fixed(record, component, component_fix::at_lower_bound);
-    });
-    return wrap_parameters(step_taken);
+    if (options.holds_radii)
+        for_each_free_radius(cluster, [](member_record &record, int component, double radius) {
+            if (radius < margin * smallest_radius())
+                set_var_fixed(record, component, component_fix::at_lower_bound);
+        });
+    const bool wrapped =
+        ask_all(cluster, [&](equation &member) { return member.wrap_parameters(step, step_taken); });
+    refresh_equations();
+    if (any_changed() || wrapped)
+        merit();
 }
 
 void cluster_stepper::perturb(double factor) {
@@ -242,11 +265,6 @@ void cluster_stepper::abandon() {
         member->finish();
 }
 
-void cluster_stepper::start_equations() {
-    for (equation *member : cluster.equations.members<equation>())
-        member->start();
-}
-
 void cluster_stepper::refresh_equations() {
     for (equation *member : cluster.equations.members<equation>())
         member->refresh();
@@ -256,16 +274,8 @@ bool cluster_stepper::any_changed() {
     return ask_all(cluster, [](equation &member) { return member.take_changed(); });
 }
 
-bool cluster_stepper::snap_all() {
-    return ask_all(cluster, [](equation &member) { return member.snap_parameters(); });
-}
-
 bool cluster_stepper::try_fallbacks() {
     return ask_all(cluster, [](equation &member) { return member.release_held(); });
-}
-
-bool cluster_stepper::wrap_parameters(bool step_taken) {
-    return ask_all(cluster, [&](equation &member) { return member.wrap_parameters(step, step_taken); });
 }
 
 } // namespace sketch_solver

@@ -4,6 +4,7 @@
 #include "engine/numeric/linear/linear_solvers.h"
 #include "engine/numeric/linear/rank_analysis.h"
 
+#include <limits>
 #include <vector>
 
 namespace sketch_solver {
@@ -16,17 +17,57 @@ enum class accuracy {
     resolution ///< within the resolutions of the instance
 };
 
+struct step_options {
+    /// The step is first shortened to where the derivatives can be trusted.
+    bool bounded = true;
+    /// A radius that has shrunk to its lower bound is no unknown from then on.
+    bool holds_radii = true;
+};
+
+enum class step_outcome {
+    taken,
+    blocked, ///< a radius or a parameter at its bound left nothing of the step; nothing has moved
+    refused  ///< by the caller's own test
+};
+
 /// The moves of which every iteration on a cluster is made, and their work storage, which is reused from step
 /// to step. Needs the cluster's equations built; follows changes of their rows.
 ///
-/// All unknowns and all residuals are lengths.
+/// All unknowns and all residuals are lengths. Every iteration is `begin_iteration`, and then for each step
+/// `linearise`, one of the `find_` operations and `take_step`. Only these three call the hooks of the
+/// equations.
 class cluster_stepper {
 public:
     explicit cluster_stepper(numeric_cluster &solved_cluster);
 
+    // The course of an iteration
+
+    /// Lets the equations prepare, and computes the merit.
+    void begin_iteration();
+    /// Fills the Jacobian for the next step. The residuals must be up to date, and are so afterwards.
+    void linearise();
+    /// Shortens the step that was found as far as it must be, and has `move(merit)` take it, or as much of it
+    /// as pays. `merit` is the one to beat, and infinite when the equations have changed under the step.
+    /// `move` answers whether it has accepted a place, and then has computed the merit there.
+    template <class Move>
+    step_outcome take_step(step_options options, Move move) {
+        if (options.bounded)
+            bound_step();
+        if (!step_check()) {
+            after_step(false, options);
+            return step_outcome::blocked;
+        }
+        if (!move(any_changed() ? std::numeric_limits<double>::infinity() : last_merit))
+            return step_outcome::refused;
+        after_step(true, options);
+        return step_outcome::taken;
+    }
+    /// The same without a test.
+    step_outcome take_whole_step(step_options options);
+
     // Looking at the present geometry
 
-    /// Computes `residuals` and answers the sum of their squares.
+    /// Computes `residuals` and answers the sum of their squares, which also becomes `last_merit`.
     double merit();
     /// Computes `jacobian` and `step_bounds`.
     void fill_jacobian();
@@ -51,19 +92,14 @@ public:
     bool is_mirrored_from(const sparse_matrix &earlier);
     /// Shortens the step to the step bounds and answers the fraction that is left.
     double bound_step();
-    /// Shortens the step so that no radius collapses; false when nothing is left of it.
-    bool step_check();
 
     // Moving the members
 
     void apply_step() { move_by(step); }
     void undo_step();
     /// Applies the step, or the longest of its halves, quarters... that does not raise the merit above
-    /// `previous`, and updates that. After a failure the last try stands.
-    bool backtrack(double &previous, int tries);
-    /// Ends a step, taken or refused: radii that have reached their lower bound are held from now on. True
-    /// when the residuals must be computed again.
-    bool after_step(bool step_taken);
+    /// `previous`. After a failure the last try stands.
+    bool backtrack(double previous, int tries);
     /// Displaces all unknowns irregularly by up to `factor` times half a percent of the cluster's size, to
     /// leave special positions. The same in every run.
     void perturb(double factor);
@@ -71,27 +107,27 @@ public:
     void commit(accuracy reached);
     /// Drops the moves of a solve that has failed.
     void abandon();
-
-    // One call on every equation; those that answer tell whether any did something
-
-    void start_equations();
-    void refresh_equations();
-    bool any_changed();
-    bool snap_all();
+    /// Frees the parameters that are held at the ends of their ranges; true if there were any.
     bool try_fallbacks();
-    bool wrap_parameters(bool step_taken);
 
     numeric_cluster &cluster;
     sparse_matrix &jacobian;
     dense_vector residuals;
     dense_vector step;
     dense_vector step_bounds;
+    double last_merit = 0.0;
     /// What `accuracy::rounding` means for this cluster.
     double linear_tolerance;
     double angular_tolerance;
 
 private:
+    /// Shortens the step so that no radius collapses and no parameter leaves its range; false when nothing is
+    /// left of it.
+    bool step_check();
+    void after_step(bool step_taken, step_options options);
     void move_by(const dense_vector &increments);
+    void refresh_equations();
+    bool any_changed();
 
     linear_solver &solver;
 };

@@ -24,32 +24,32 @@ bool descend_to_solution(cluster_stepper &stepper) {
     numeric_cluster &cluster = stepper.cluster;
     start_values last_place;
     double damping = first_damping;
-    double merit = stepper.merit();
     bool has_overshot = false;
+    stepper.begin_iteration();
     for (int tries = 0; tries < most_tries && !check_abort(); ++tries) {
         if (stepper.converged(accuracy::resolution))
             return true;
-        stepper.fill_jacobian();
+        stepper.linearise();
         if (!stepper.find_damped_step(damping))
             return false;
-        stepper.bound_step();
-        if (!stepper.step_check())
-            return false;
 
-        last_place.save(cluster);
-        stepper.apply_step();
-        const double reached = stepper.merit();
-        if (reached < merit) {
+        bool stagnates = false;
+        const step_outcome outcome = stepper.take_step({.holds_radii = false}, [&](double merit) {
+            last_place.save(cluster);
+            stepper.apply_step();
             // Until a step has been too long, the damping alone may be why they gain so little.
-            if (has_overshot && reached > stagnation * merit)
-                return false;
-            merit = reached;
-            damping = std::max(damping / damping_factor, least_damping);
-        } else {
+            stagnates = stepper.merit() > stagnation * merit && has_overshot;
+            return stepper.last_merit < merit;
+        });
+        if (outcome == step_outcome::refused) {
             last_place.restore(cluster);
             stepper.merit();
             damping *= damping_factor;
             has_overshot = true;
+        } else if (outcome == step_outcome::blocked || stagnates) {
+            return false;
+        } else {
+            damping = std::max(damping / damping_factor, least_damping);
         }
     }
     return false;

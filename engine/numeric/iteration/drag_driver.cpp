@@ -85,10 +85,8 @@ bool drag_driver::reach_valid_start() {
 }
 
 void drag_driver::linearise() {
-    stepper.refresh_equations();
-    stepper.snap_all();
     stepper.merit();
-    stepper.fill_jacobian();
+    stepper.linearise();
     start.save(cluster);
     start_jacobian = stepper.jacobian;
 
@@ -152,26 +150,23 @@ bool drag_driver::try_step() {
     const double before = objective_value();
     std::copy_n(solution.begin(), unknowns, stepper.step.begin());
     const double squared_length = stepper.step.squared_norm();
-    stepper.bound_step();
-    if (!stepper.step_check()) {
-        // A radius at its bound is in the way: go on without it.
-        stepper.after_step(false);
+    double fraction = 0.0;
+    double gain = 0.0;
+    const step_outcome outcome = stepper.take_step({}, [&](double) {
+        fraction = std::sqrt(stepper.step.squared_norm() / squared_length);
+        const bool is_short = fraction * step_length() < crossing_fraction * cluster.scale;
+        stepper.apply_step();
+        const bool valid = return_to_equations() && (is_short || stayed_on_branch());
+        gain = before - objective_value() + objective_noise();
+        return valid && gain >= 0.0;
+    });
+    if (outcome != step_outcome::taken) {
+        // What was in the way at its bound is held now, and the drag goes on without it.
+        if (outcome == step_outcome::refused)
+            start.restore(cluster);
         linearise();
         return false;
     }
-    const double fraction = std::sqrt(stepper.step.squared_norm() / squared_length);
-    const bool is_short = fraction * step_length() < crossing_fraction * cluster.scale;
-
-    stepper.apply_step();
-    const bool valid = return_to_equations() && (is_short || stayed_on_branch());
-    const double gain = before - objective_value() + objective_noise();
-    if (!valid || !(gain >= 0.0)) {
-        start.restore(cluster);
-        linearise();
-        return false;
-    }
-    stepper.after_step(true);
-    stepper.merit();
 
     const double curvature = step_curvature();
     const double expected_gain =
@@ -188,16 +183,17 @@ bool drag_driver::try_step() {
 /// Plain Newton steps, which must close in fast: otherwise the step has left the reach of its branch.
 bool drag_driver::return_to_equations() {
     constexpr double contraction = 0.25;
-    double merit = stepper.merit();
+    const auto closes_in = [this](double merit) {
+        stepper.apply_step();
+        return stepper.merit() <= contraction * merit;
+    };
+    stepper.merit();
     for (int correction = 0; correction < most_corrections; ++correction) {
         if (stepper.converged(accuracy::rounding))
             return true;
-        stepper.fill_jacobian();
-        if (!(stepper.find_newton_step() || stepper.find_least_squares_step()) || !stepper.step_check())
-            break;
-        stepper.apply_step();
-        const double previous = std::exchange(merit, stepper.merit());
-        if (!(merit <= contraction * previous))
+        stepper.linearise();
+        if (!(stepper.find_newton_step() || stepper.find_least_squares_step()) ||
+            stepper.take_step({.bounded = false, .holds_radii = false}, closes_in) != step_outcome::taken)
             break;
     }
     return stepper.converged(accuracy::resolution);

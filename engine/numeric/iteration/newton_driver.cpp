@@ -3,8 +3,6 @@
 #include "engine/base/abort_check.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
 
-#include <utility>
-
 namespace sketch_solver {
 namespace {
 
@@ -31,11 +29,10 @@ newton_driver::newton_driver(cluster_stepper &cluster_steps, newton_options sett
 
 iteration_result newton_driver::run() {
     inequalities.update_active_set(true);
-    stepper.start_equations();
     if (const verdict result = check_start())
         return *result;
 
-    merit = stepper.merit();
+    stepper.begin_iteration();
     const int limit = cluster.inequalities.empty() ? most_iterations : most_iterations_with_inequalities;
     for (; iteration < limit && !check_abort(); ++iteration)
         if (const verdict result = iterate_once())
@@ -58,14 +55,11 @@ newton_driver::verdict newton_driver::check_start() {
 }
 
 newton_driver::verdict newton_driver::iterate_once() {
-    stepper.refresh_equations();
-    if (stepper.any_changed())
-        merit = stepper.merit();
     switch (inequalities.update_active_set(false)) {
     case active_set_change::none:
         break;
     case active_set_change::changed:
-        merit = stepper.merit();
+        stepper.merit();
         break;
     case active_set_change::too_many_rows:
         return give_up_over_defined();
@@ -79,20 +73,18 @@ newton_driver::verdict newton_driver::iterate_once() {
         return last_step_was_least_squares ? iteration_result::within_resolution
                                            : iteration_result::converged;
     last_step_was_least_squares = false;
-    if (stepper.snap_all())
-        merit = stepper.merit();
 
-    stepper.fill_jacobian();
+    stepper.linearise();
     return stepper.find_newton_step() ? take_step() : recover_from_singular_system();
 }
 
 newton_driver::verdict newton_driver::settle_oscillation() {
-    merit = stepper.merit();
+    stepper.merit();
     if (stepper.converged(accuracy::resolution))
         return iteration_result::within_resolution;
     if (inequalities.activate_oscillating(options.allow_partial))
         return options.allow_partial ? iteration_result::rank_deficient : iteration_result::failed;
-    merit = stepper.merit();
+    stepper.merit();
     return std::nullopt;
 }
 
@@ -101,7 +93,7 @@ newton_driver::verdict newton_driver::recover_from_singular_system() {
         if (!perturbed) {
             perturbed = true;
             stepper.perturb(strong_perturbation);
-            merit = stepper.merit();
+            stepper.merit();
             return std::nullopt;
         }
         if (inequalities.rank_deficient(options.allow_partial)) {
@@ -127,34 +119,22 @@ newton_driver::verdict newton_driver::recover_from_singular_system() {
 }
 
 newton_driver::verdict newton_driver::take_step() {
-    stepper.bound_step();
-    if (!stepper.step_check()) {
-        stepper.after_step(false);
+    const step_outcome outcome = stepper.take_step({}, [this](double merit) {
+        return options.only_if_near
+                   ? closes_in_fast(merit)
+                   : stepper.backtrack(merit, iteration < early_iterations ? early_halvings : late_halvings);
+    });
+    if (outcome != step_outcome::refused)
         return std::nullopt;
-    }
-
-    // When the equations have changed under the step, the old merit is nothing to compare with.
-    if (stepper.any_changed()) {
-        stepper.apply_step();
-        merit = stepper.merit();
-    } else if (options.only_if_near) {
-        if (!take_whole_step())
-            return iteration_result::failed;
-    } else if (!stepper.backtrack(merit, iteration < early_iterations ? early_halvings : late_halvings)) {
-        return final_test();
-    }
-    if (stepper.after_step(true))
-        merit = stepper.merit();
-    return std::nullopt;
+    return options.only_if_near ? iteration_result::failed : final_test();
 }
 
-/// Answers whether the iteration is still closing in fast. A long slender cluster swings out on its first
+/// Takes the whole step. A long slender cluster swings out on its first
 /// step and back on its second, which gains nothing; so that one only must not lose what the first has
 /// gained.
-bool newton_driver::take_whole_step() {
+bool newton_driver::closes_in_fast(double before) {
     stepper.apply_step();
-    const double before = std::exchange(merit, stepper.merit());
-    return merit <= (iteration == 1 ? before / fast_contraction : before * fast_contraction);
+    return stepper.merit() <= (iteration == 1 ? before / fast_contraction : before * fast_contraction);
 }
 
 iteration_result newton_driver::give_up_over_defined() {

@@ -37,7 +37,7 @@ private:
     verdict settle_oscillation();
     verdict recover_from_singular_system();
     verdict take_step();
-    bool take_whole_step();
+    bool closes_in_fast(double before);
     iteration_result give_up_over_defined();
     iteration_result final_test();
 
@@ -46,7 +46,6 @@ private:
     active_set inequalities;
     newton_options options;
 
-    double merit = 0.0;
     int iteration = 0;
     int least_squares_tries = 0;
     bool last_step_was_least_squares = false;

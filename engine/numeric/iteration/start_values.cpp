@@ -1,47 +1,53 @@
 #include "engine/numeric/iteration/start_values.h"
 
+#include "engine/curves/curve_handle.h"
 #include "engine/graph/d_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 
 #include <algorithm>
-#include <cassert>
 
 namespace sketch_solver {
 
-void start_values::save(const numeric_cluster &cluster) {
-    member_places.clear();
-    for (const member_record &record : cluster.members) {
-        const value_node *shared = record.node->as_value_node();
-        member_places.push_back({record.node->shape->selected_transform(), record.vars.reference_point,
-                                 record.fixed, shared ? shared->value : 0.0});
+void start_values::save(numeric_cluster &cluster) {
+    shape_places.clear();
+    of_nodes.clear();
+    for (member_record &record : cluster.members) {
+        of_nodes.keep(record.vars.reference_point);
+        of_nodes.keep(record.fixed);
+        save_geometry(*record.node);
     }
-
-    help_places.clear();
     for (const constraint_record &record : cluster.constraints) {
         const d_node *dimension = record.connection->as_d_node();
         if (!dimension)
             continue;
         for (const g_node *end : {dimension->first_end_node(), dimension->second_end_node()})
             if (curve_handle *handle = dimension->access->help_handle(*end->shape))
-                help_places.push_back({handle, *handle});
+                of_nodes.keep(*handle);
     }
+
+    generation = cluster.generation;
+    of_equations.clear();
+    for (equation_list *list : {&cluster.equations, &cluster.inactive})
+        for (equation *member : list->members<equation>())
+            member->save_unknowns(of_equations);
+}
+
+// not handled yet: the members of a set, and variables
+void start_values::save_geometry(g_node &geometry) {
+    if (value_node *shared = geometry.as_value_node())
+        of_nodes.keep(shared->value);
+    if (!geometry.is_auxiliary_node())
+        shape_places.push_back({geometry.shape.get(), geometry.shape->selected_transform()});
 }
 
 void start_values::restore(numeric_cluster &cluster) const {
-    assert(member_places.size() == cluster.members.size());
-    auto place = member_places.begin();
-    for (member_record &record : cluster.members) {
-        record.node->set_transform_for_mode(place->motion);
-        record.vars.reference_point = place->reference_point;
-        record.fixed = place->fixed;
-        if (value_node *shared = record.node->as_value_node())
-            shared->value = place->value;
-        ++place;
-    }
-    for (const help_place &help : help_places)
-        *help.handle = help.saved;
+    for (const shape_place &place : shape_places)
+        place.shape->set_current_transform(place.motion);
+    of_nodes.restore();
+    if (generation == cluster.generation)
+        of_equations.restore();
 }
 
 void follow_referred_geometry(numeric_cluster &cluster) {

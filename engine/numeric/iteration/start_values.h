@@ -1,39 +1,37 @@
 #pragma once
 
 #include "engine/base/transform.h"
-#include "engine/base/vector2.h"
-#include "engine/curves/curve_handle.h"
-#include "engine/numeric/cluster/cluster_records.h"
+#include "engine/numeric/iteration/saved_values.h"
 
-#include <array>
 #include <vector>
 
 namespace sketch_solver {
 
+class g_node;
 class numeric_cluster;
+class solve_geometry;
 
-/// Where the members of a cluster and the help points of its dimensions stood at one moment, to go back there
-/// exactly. Valid while the evaluation mode stays the same.
+/// All that a step of a cluster can change, as it stood at one moment, to go back there exactly. Valid while
+/// the evaluation mode stays the same.
 class start_values {
 public:
     /// Replaces what was saved, and reuses its storage.
-    void save(const numeric_cluster &cluster);
+    void save(numeric_cluster &cluster);
+    /// Passes over the unknowns of equations that have been deleted since.
     void restore(numeric_cluster &cluster) const;
 
 private:
-    struct member_place {
+    void save_geometry(g_node &geometry);
+
+    struct shape_place {
+        solve_geometry *shape;
         transform motion;
-        vector2 reference_point;
-        std::array<component_fix, max_components> fixed;
-        double value; ///< of a value node
-    };
-    struct help_place {
-        curve_handle *handle;
-        curve_handle saved;
     };
 
-    std::vector<member_place> member_places;
-    std::vector<help_place> help_places;
+    std::vector<shape_place> shape_places;
+    saved_values of_nodes;
+    saved_values of_equations;
+    int generation = 0;
 };
 
 /// When all the referred geometry has moved, carries the members along by its average motion: they then start

@@ -25,11 +25,13 @@ void dense_vector::assign(const dense_vector &other) {
 void dense_vector::fill(double value) { std::fill(elements.begin(), elements.end(), value); }
 
 void dense_vector::add(const dense_vector &other) {
+    assert(other.length() >= length());
     for (int i = 0; i < length(); ++i)
         (*this)[i] += other[i];
 }
 
 void dense_vector::subtract(const dense_vector &other) {
+    assert(other.length() >= length());
     for (int i = 0; i < length(); ++i)
         (*this)[i] -= other[i];
 }
@@ -150,6 +152,7 @@ double dense_matrix::max_abs() const {
 }
 
 dense_matrix dense_matrix::product(const dense_matrix &other) const {
+    assert(other.row_count >= column_count);
     dense_matrix result(row_count, other.column_count);
     for (int i = 0; i < row_count; ++i)
         for (int k = 0; k < column_count; ++k)
@@ -185,7 +188,7 @@ dense_matrix dense_matrix::transposed() const {
 }
 
 dense_matrix dense_matrix::plus(const dense_matrix &other) const {
-    assert(other.column_count >= column_count);
+    assert(other.row_count >= row_count && other.column_count >= column_count);
     dense_matrix result = *this;
     for (int i = 0; i < row_count; ++i)
         add_multiple(result.row(i), 1.0, other.row(i), column_count);
@@ -193,7 +196,7 @@ dense_matrix dense_matrix::plus(const dense_matrix &other) const {
 }
 
 dense_matrix dense_matrix::minus(const dense_matrix &other) const {
-    assert(other.column_count >= column_count);
+    assert(other.row_count >= row_count && other.column_count >= column_count);
     dense_matrix result = *this;
     for (int i = 0; i < row_count; ++i)
         add_multiple(result.row(i), -1.0, other.row(i), column_count);

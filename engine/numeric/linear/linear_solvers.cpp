@@ -46,6 +46,7 @@ bool linear_solver::solve_linear_system(const sparse_matrix &matrix, const dense
 
 bool linear_solver::solve_least_squares(const sparse_matrix &matrix, const dense_vector &right_hand_side,
                                         dense_vector &solution) {
+    assert(matrix.rows() <= right_hand_side.length() && matrix.columns() <= solution.length());
     return can_afford_singular_values(matrix)
                ? svd_least_squares(matrix.to_dense_square(), right_hand_side, solution)
                : solve_linear_system(matrix, right_hand_side, solution, least_squares_damping);
@@ -54,6 +55,7 @@ bool linear_solver::solve_least_squares(const sparse_matrix &matrix, const dense
 /// The shortest solution is a combination of the rows: x + B^T y = 0 and A x - damping^2 y = -b, with B = A.
 /// Taking x out beforehand would leave A B^T, which is full wherever many rows share an unknown.
 void linear_solver::augment(const sparse_matrix &matrix, const sparse_matrix &transposed, double damping) {
+    assert(matrix.rows() == transposed.rows() && matrix.columns() == transposed.columns());
     const int unknowns = matrix.columns();
     const int size = unknowns + matrix.rows();
     augmented.reshape(size, size);
@@ -75,7 +77,6 @@ bool linear_solver::has_independent_rows(const sparse_matrix &matrix) {
 
 /// The determinant of the augmented matrix is that of -A B^T.
 bool linear_solver::has_opposite_orientation(const sparse_matrix &first, const sparse_matrix &second) {
-    assert(first.rows() == second.rows() && first.columns() == second.columns());
     augment(first, second, 0.0);
     return augmented_elimination.run(augmented, noticeable_remainder) &&
            augmented_elimination.has_negative_determinant() != (first.rows() % 2 != 0);

@@ -2,6 +2,8 @@
 
 #include "engine/numeric/linear/packed_lists.h"
 
+#include <cassert>
+
 namespace sketch_solver {
 
 class dense_matrix;
@@ -30,7 +32,10 @@ public:
     double &operator()(int i, int j);
     double operator()(int i, int j) const;
     /// Stores an element that is known not to be stored yet, without a search.
-    void append(int i, int j, double value) { elements.append(i, {j, value}); }
+    void append(int i, int j, double value) {
+        assert(0 <= i && i < rows() && 0 <= j && j < columns());
+        elements.append(i, {j, value});
+    }
 
     /// Adds to an element at a cost that does not grow with its row. A long row may then hold a column more
     /// than once, and is of no use until `merge_repeated` has been called.

@@ -59,9 +59,7 @@ TEST_F(cluster_parts, no_step_collapses_a_radius) {
         build_stage();
         cluster_stepper stepper(*cluster);
         stepper.step[var_column(*shrinking.cluster_record, COMPONENT_RADIUS)] = -2.0;
-        ASSERT_TRUE(stepper.step_check());
-        stepper.apply_step();
-        stepper.after_step(true);
+        ASSERT_EQ(stepper.take_whole_step({.bounded = false}), step_outcome::taken);
         EXPECT_NEAR(shrinking.shape->circle_radius(), reached, 1e-12);
         EXPECT_EQ(var_fixed(*shrinking.cluster_record, COMPONENT_RADIUS), reached < 0.022);
     }

@@ -108,16 +108,14 @@ protected:
     void move_to(const dense_vector &unknowns) {
         for (member_record &member : cluster->members) {
             std::vector<double> increments;
-            for (int component = 0; component < member.component_count; ++component)
+            for (int component = 0; component < member.roles.count; ++component)
                 increments.push_back(var_fixed(member, component) ? 0.0
                                                                   : unknowns[var_column(member, component)]);
             if (value_node *shared = member.node->as_value_node()) {
                 shared->value = drawn_shared_value + increments[0];
             } else if (!increments.empty()) {
-                if (member.vars.reversed)
-                    increments[COMPONENT_LINE_OFFSET] *= -1.0;
-                if (member.rotation_reversed)
-                    increments[COMPONENT_LINE_ANGLE] *= -1.0;
+                for (std::size_t component = 0; component < increments.size(); ++component)
+                    increments[component] *= member.reversed[component] ? -1.0 : 1.0;
                 member.node->shape->reset_transforms();
                 shift_freedom(*member.node->shape, member.vars.reference_point, member.vars.angular_scale,
                               increments);
@@ -173,7 +171,7 @@ private:
         for (member_record &member : cluster->members) {
             // Different scales show a derivative that is divided by the wrong one.
             member.vars.angular_scale = 1.3 + 0.4 * member.own_code;
-            for (int component = 0; component < member.component_count; ++component)
+            for (int component = 0; component < member.roles.count; ++component)
                 member.columns[static_cast<std::size_t>(component)] = cluster->unknowns++;
             if (const value_node *shared = member.node->as_value_node())
                 drawn_shared_value = shared->value;

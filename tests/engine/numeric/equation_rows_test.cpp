@@ -301,9 +301,9 @@ TEST_F(equation_rows, unknowns_may_be_fixed_shared_or_reversed) {
     midpoint(first, second, middle, SIDE_NEGATIVE);
     symmetry(first, second, axis);
     join(other, middle, GRX_DISTANCE, 2);
-    record(first).vars.reversed = true;
-    record(axis).vars.reversed = true;
-    record(second).rotation_reversed = true;
+    record(first).reversed[COMPONENT_LINE_OFFSET] = true;
+    record(axis).reversed[COMPONENT_LINE_OFFSET] = true;
+    record(second).reversed[COMPONENT_LINE_ANGLE] = true;
     record(second).columns[COMPONENT_LINE_ANGLE] = record(axis).columns[COMPONENT_LINE_ANGLE];
     record(other).columns[COMPONENT_X] = record(middle).columns[COMPONENT_X];
     set_var_fixed(record(other), COMPONENT_Y, component_fix::anchored);
