@@ -1,6 +1,7 @@
 #include "engine/evaluation/node_graph.h"
 
 #include "engine/base/abort_check.h"
+#include "engine/evaluation/rule_sequence.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/midpoint_d_node.h"
 #include "engine/graph/node_labels.h"
@@ -10,7 +11,6 @@
 #include "engine/placement/geometry/geometry_tests.h"
 #include "engine/rules/connections/connection_rules.h"
 #include "engine/rules/fixed_geometry/fixed_geometry_rules.h"
-#include "engine/rules/symmetry/symmetry_rules.h"
 
 namespace sketch_solver {
 namespace {
@@ -87,8 +87,6 @@ void retire_satisfied_fixed_links(const node_list &dimensions) {
 bool has_held_geometry() {
     return current_solving_context().fixed_count > 0 || current_solving_context().frozen_count > 0;
 }
-
-bool has_symmetries() { return current_solving_context().symmetric_count > 0; }
 
 void clear_rigid_labels(const node_list &geometries) {
     for_each_node(geometries, [](g_node &geometry) { geometry.rigid_label = 0; });
@@ -178,29 +176,33 @@ private:
     /// Whether the graph has changed.
     bool run_cycle() {
         graph_.apply_moves();
-        label_and_relate();
+        label_identical_geometry();
+        if (rules_.reduce_before_labels())
+            return true;
+        label_classes();
         if (check_abort())
             return false;
-        if (is_first_cycle_) {
-            is_first_cycle_ = false;
-            if (add_implied_parallels())
-                return true;
-        }
-        if (has_symmetries() && rule_symmetry_axis_degenerate(graph_))
+        if (!std::exchange(has_implied_parallels_, true) && add_implied_parallels())
             return true;
-        // not handled yet: the rules on identities, patterns and midpoints that see the moved geometry
+        if (rules_.reduce_moved_geometry())
+            return true;
         record_sides_as_drawn();
-        // not handled yet: the rules on implied connections, tangencies, equal distances and splines
-        return has_symmetries() && rule_derived_images(graph_);
+        return rules_.reduce_drawn_geometry();
     }
 
-    void label_and_relate() {
+    void label_identical_geometry() {
         graph_.label_count_ = label_rigid_groups(geometries_);
-        // not handled yet: NORMAL dimensions, connections of a geometry with itself
-        if (is_first_cycle_) {
+        const bool is_first_cycle = std::exchange(is_first_cycle_, false);
+        // not handled yet: NORMAL dimensions, in the first cycle
+        retire_self_related_connections(graph_);
+        if (is_first_cycle)
             relate_fixed_incidences(geometries_, fixed_incidence_list_);
+        prune_symmetric_images(graph_);
+    }
+
+    void label_classes() {
+        if (!std::exchange(has_fixed_directions_, true))
             relate_fixed_directions_and_centres(geometries_, fixed_relation_list_);
-        }
         const class_counts counts = number_label_classes(geometries_, include_unlinked_);
         has_label_classes_ = counts.classes > 0;
         graph_.class_count_ = counts.classes + counts.perpendicular_classes;
@@ -230,11 +232,13 @@ private:
     }
 
     void prune() {
-        if (has_symmetries()) {
-            prune_mirrored_relations(graph_);
-            prune_repeated_symmetries(graph_);
-        }
-        // not handled yet: the other pruning passes, dependences, parameter links and connections inside sets
+        graph_.apply_moves();
+        rules_.prune_moved_geometry();
+        graph_.take_back_moves();
+        rules_.prune_drawn_geometry();
+        if (check_abort())
+            return;
+
         retire_satisfied_fixed_links(graph_.application_d_list);
         retire_satisfied_fixed_links(graph_.internal_d_list);
         classify_fixed_connections(graph_.internal_d_list, nullptr);
@@ -249,12 +253,15 @@ private:
     const node_list &geometries_;
     bool include_unlinked_;
     bool is_first_cycle_ = true;
+    bool has_fixed_directions_ = false;
+    bool has_implied_parallels_ = false;
     bool has_label_classes_ = false;
 
     // What the fixed geometry happens to satisfy. It joins the internal dimensions when the loop has run
     // through.
     node_list fixed_relation_list_{&graph_};
     node_list fixed_incidence_list_{&graph_};
+    rule_sequence rules_{graph_, fixed_incidence_list_};
 };
 
 void node_graph::prepare_rules() {

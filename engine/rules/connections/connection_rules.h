@@ -11,4 +11,13 @@ class graph_contents;
 /// as long as the plan.
 void prepare_directed_distances(graph_contents &graph);
 
+// These two run at the head of every cycle, on fresh rigid labels.
+
+/// Retires what relates a geometry to itself. A point or circle that is its own image is put on the axis.
+void retire_self_related_connections(graph_contents &graph);
+
+/// Of the incidences, tangencies, symmetries and shared distances that say the same of the same geometries,
+/// leaves one.
+void prune_symmetric_images(graph_contents &graph);
+
 } // namespace sketch_solver

@@ -3,6 +3,7 @@
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/symmetric_d_node.h"
 #include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/rules/connections/link_searches.h"
 #include "engine/rules/symmetry/mirror_map.h"
 
 #include <algorithm>
@@ -12,10 +13,6 @@
 namespace sketch_solver {
 
 namespace {
-
-bool share_direction_class(const g_node &first, const g_node &second) {
-    return first.same_direction_label(second) || first.opposite_direction_label(second);
-}
 
 /// Puts the centre of a point or circle on the axis, or a line across it.
 void make_own_image(graph_contents &graph, mirror_map &mirrors, g_node &geometry, g_node &axis) {

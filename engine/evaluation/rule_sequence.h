@@ -1,0 +1,40 @@
+#pragma once
+
+#include "engine/base/solving_context.h"
+
+namespace sketch_solver {
+
+class graph_contents;
+class node_list;
+
+/// The reduction rules and the pruning passes of one partition in their order; `engine/rules/README.md` says
+/// what they have in common. In a move, those that compare positions must see the geometry moved and those
+/// that record sides must see it as drawn, which is why each list comes in two parts.
+class rule_sequence {
+public:
+    /// `fixed_incidences`: the incidences and tangencies that the fixed geometry happens to have.
+    rule_sequence(graph_contents &graph, node_list &fixed_incidences);
+
+    // Each stops at the first rule that changes the graph, and answers whether one did.
+    bool reduce_before_labels();
+    bool reduce_moved_geometry();
+    bool reduce_drawn_geometry();
+
+    // Once, when no rule changes anything.
+    void prune_moved_geometry();
+    void prune_drawn_geometry();
+
+private:
+    /// Whether the rule changes the graph. It is not even tried when the partition lacks its kinds.
+    template <class Rule, class... Arguments>
+    void attempt(bool has_its_kinds, Rule rule, Arguments &&...arguments);
+    template <class Pass, class... Arguments>
+    void prune(bool has_its_kinds, Pass pass, Arguments &&...arguments);
+
+    graph_contents &graph_;
+    node_list &fixed_incidences_;
+    const partition_census &census_;
+    bool has_changed_ = false;
+};
+
+} // namespace sketch_solver

@@ -1,0 +1,205 @@
+#include "engine/graph/duplicate_connections.h"
+
+#include "engine/base/solving_context.h"
+#include "engine/graph/symmetry_queries.h"
+#include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/nodes/g_node/group_links.h"
+#include "engine/nodes/g_node/identity_walks.h"
+#include "engine/placement/geometry/closest_points.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+namespace sketch_solver {
+
+namespace {
+
+long long pair_key(const g_node &first, const g_node &second) {
+    const auto [low, high] = std::minmax(first.rigid_label, second.rigid_label);
+    return (static_cast<long long>(high) << 32) + low;
+}
+
+/// How much farther out than `from` its offset `to` lies: for a circle the gain in radius, for a line the
+/// gain in distance from `beside`.
+double outward_step(const g_node &from, const g_node &to, vector2 beside) {
+    if (from.is_circle_kind())
+        return to.shape->circle_radius() - from.shape->circle_radius();
+    const vector2 foot = project_point_on_line(beside, *from.shape);
+    return dot(project_point_on_line(beside, *to.shape) - foot, foot - beside);
+}
+
+/// Whether the offsets lie on such sides of the two ends that they stand to each other as the ends do.
+bool offsets_keep_relation(const d_node &relation, const g_node &first, const g_node &first_offset,
+                           const g_node &second, const g_node &second_offset) {
+    const vector2 first_place = first.shape->position(), second_place = second.shape->position();
+    const double agreement =
+        outward_step(first, first_offset, second_place) * outward_step(second, second_offset, first_place);
+    if (first.is_line() && second.is_line())
+        return agreement < 0.0;
+    if (first.is_line() || second.is_line() || relation.type == GRX_EQUAL_RADIUS ||
+        first.same_position_label(second))
+        return agreement > 0.0 && (relation.type != GRX_DISTANCE || first.same_kind(second));
+    const bool lie_apart = (first_place - second_place).length() >
+                           std::max(first.shape->circle_radius(), second.shape->circle_radius());
+    return relation.type == GRX_TANGENT && (lie_apart ? agreement < 0.0 : agreement > 0.0);
+}
+
+/// A shared distance that makes one end an offset of the other. With a point at either end nothing follows.
+bool is_shared_offset(const link_end &end) {
+    // not handled yet: a curve and its offset
+    const g_node &near = *end.owner_node(), &far = *end.far_node();
+    return end.is_enabled() && end.dimension()->is_shared_distance() && near.same_class_for_kind(far) &&
+           !near.is_point() && !far.is_point();
+}
+
+/// Goes from pair to pair of geometries that stand to each other as the ends of the subject do.
+class chain_walker {
+public:
+    chain_walker(d_node &subject, std::span<d_node *const> reasons) : subject_(subject) {
+        for (d_node *reason : reasons)
+            keep(reason);
+        reach(*subject.first_end_node(), *subject.second_end_node());
+    }
+
+    void walk() {
+        // not handled yet: images under patterns
+        walk_by(&chain_walker::step_through_symmetries);
+    }
+    void walk_direct() { walk_by(&chain_walker::step_over_shared_offsets); }
+
+private:
+    void walk_by(void (chain_walker::*step)(g_node &, g_node &)) {
+        while (!waiting_.empty()) {
+            const auto [first, second] = waiting_.back();
+            waiting_.pop_back();
+            (this->*step)(*first, *second);
+        }
+    }
+
+    void keep(d_node *reason) {
+        if (reason)
+            kept_.insert(reason);
+    }
+
+    bool reach(g_node &first, g_node &second) {
+        if (first.same_set(second) || !visited_.insert(first, second))
+            return false;
+        waiting_.emplace_back(&first, &second);
+        return true;
+    }
+
+    void prune_between(g_node &first, g_node &second) {
+        d_node *duplicate = find_duplicate(subject_, first, second);
+        // not handled yet: two fixed parameters of ellipses that name mirrored points
+        if (duplicate && !kept_.contains(duplicate) && same_help_choice(subject_, *duplicate) &&
+            !duplicate->has_flag(D_PARAMETER_NODES))
+            duplicate->retire(PRUNED);
+    }
+
+    /// A symmetry that has given up a part may have done so on the strength of the duplicate.
+    static ptr_stack<link_end> whole_symmetries(g_node &geometry) {
+        ptr_stack<link_end> spokes, whole;
+        collect_links_of_type(geometry, GRX_SYMMETRIC_SPOKE, spokes);
+        for (link_end *spoke : spokes.top_down())
+            if (spoke->dimension()->hub_of()->code == HUB_POSITIONS_AND_DIRECTIONS)
+                whole.push(spoke);
+        return whole;
+    }
+
+    g_node *image_in(const g_node &axis, g_node &geometry, const ptr_stack<link_end> &spokes) {
+        if (d_node *on_axis = nullptr; coincident_with(geometry, axis, false, &on_axis)) {
+            keep(on_axis);
+            return &geometry;
+        }
+        for (const link_end *spoke : spokes)
+            if (spoke->dimension()->third_geometry()->same_set(axis))
+                return spoke->other_node();
+        return nullptr;
+    }
+
+    void step_through_symmetries(g_node &first, g_node &second) {
+        const ptr_stack<link_end> of_first = whole_symmetries(first), of_second = whole_symmetries(second);
+        const auto try_pair = [this](g_node *one, g_node *other) {
+            if (one && other && reach(*one, *other))
+                prune_between(*one, *other);
+        };
+        for (const link_end *spoke : of_second)
+            try_pair(image_in(*spoke->dimension()->third_geometry(), first, {}), spoke->other_node());
+        for (const link_end *spoke : of_first)
+            try_pair(spoke->other_node(), image_in(*spoke->dimension()->third_geometry(), second, of_second));
+    }
+
+    void step_over_shared_offsets(g_node &first, g_node &second) {
+        ptr_stack<link_end> from_first, from_second;
+        collect_links_of_type(first, GRX_DISTANCE, from_first);
+        for (const link_end *one : from_first.top_down()) {
+            if (!is_shared_offset(*one) || one->far_node()->same_set(second))
+                continue;
+            if (from_second.empty())
+                collect_links_of_type(second, GRX_DISTANCE, from_second);
+            for (const link_end *other : from_second.top_down())
+                if (is_shared_offset(*one) && is_shared_offset(*other) && !other->far_node()->same_set(first) &&
+                    one->dimension()->value_node() == other->dimension()->value_node())
+                    try_offsets(*one, *other);
+        }
+    }
+
+    void try_offsets(const link_end &one, const link_end &other) {
+        g_node &first = *one.far_node(), &second = *other.far_node();
+        if (!find_duplicate(subject_, first, second) ||
+            !offsets_keep_relation(subject_, *one.owner_node(), first, *other.owner_node(), second) ||
+            !reach(first, second))
+            return;
+        keep(one.dimension());
+        keep(other.dimension());
+        prune_between(first, second);
+    }
+
+    d_node &subject_;
+    visited_set<d_node> kept_;
+    visited_pairs visited_;
+    std::vector<std::pair<g_node *, g_node *>> waiting_;
+};
+
+/// A dimension with a value of its own has no duplicates: another may ask for another value.
+bool can_have_duplicates(const d_node &connection) {
+    return !connection.hub_of() && connection.type != GRX_EQUAL_DISTANCE &&
+           (connection.is_shared_distance() || connection.is_constraint_like());
+}
+
+} // namespace
+
+d_node *find_duplicate(const d_node &original, g_node &first, g_node &second) {
+    const link_end *found = find_link_between_groups(first, second, link_scope::enabled, [&](const d_node &other) {
+        return other.type == original.type && other.value_node_serial() == original.value_node_serial();
+    });
+    return found ? found->dimension() : nullptr;
+}
+
+bool same_help_choice(const d_node &original, const d_node &candidate) {
+    if (original.help_choice() != candidate.help_choice())
+        return candidate.help_case() == HELP_CHOICE_NONE;
+    return original.help_choice() == HELP_CHOICE_NONE || original.help_choice() == HELP_CHOICE_ONE_SIDE;
+}
+
+bool visited_pairs::pair_not_visited(const g_node &first, const g_node &second) const {
+    return !pairs_.contains(pair_key(first, second));
+}
+
+bool visited_pairs::insert(const g_node &first, const g_node &second) {
+    return pairs_.insert(pair_key(first, second)).second;
+}
+
+void mark_duplicate_d_nodes(d_node &implied, std::span<d_node *const> reasons) {
+    if (current_solving_context().symmetric_count > 0 && can_have_duplicates(implied))
+        chain_walker(implied, reasons).walk();
+}
+
+void mark_direct_duplicate_d_nodes(d_node &implied, std::span<d_node *const> reasons) {
+    if (current_solving_context().equal_distance_count > 0 && can_have_duplicates(implied) &&
+        !implied.first_end_node()->is_point() && !implied.second_end_node()->is_point())
+        chain_walker(implied, reasons).walk_direct();
+}
+
+} // namespace sketch_solver

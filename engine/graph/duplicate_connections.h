@@ -1,0 +1,38 @@
+#pragma once
+
+// What says the same as a connection elsewhere in the sketch: its images under symmetries and patterns, and
+// its copies between geometries at one shared distance from its ends.
+
+#include <span>
+#include <unordered_set>
+
+namespace sketch_solver {
+
+class d_node;
+class g_node;
+
+/// An enabled connection between the groups of the two geometries with the type and the shared value of
+/// `original`; null when there is none.
+d_node *find_duplicate(const d_node &original, g_node &first, g_node &second);
+
+/// Whether help points cannot make `candidate` mean another place than the image of `original`.
+bool same_help_choice(const d_node &original, const d_node &candidate);
+
+/// The pairs of rigid groups that a walk over images has been at, in either order.
+class visited_pairs {
+public:
+    bool pair_not_visited(const g_node &first, const g_node &second) const;
+    /// False when the pair is there already.
+    bool insert(const g_node &first, const g_node &second);
+
+private:
+    std::unordered_set<long long> pairs_;
+};
+
+// `implied` has just been retired because other connections imply it. These retire its duplicates as PRUNED,
+// but none of the `reasons`, of which any may be null. A reason that is not named may be lost.
+
+void mark_duplicate_d_nodes(d_node &implied, std::span<d_node *const> reasons = {});
+void mark_direct_duplicate_d_nodes(d_node &implied, std::span<d_node *const> reasons = {});
+
+} // namespace sketch_solver

@@ -1,0 +1,62 @@
+#pragma once
+
+// Where connections touch their geometries as these lie now. The connections alone often leave a choice of
+// sides; with these tests a rule asks the drawing. A *key* is a connection seen from one of its ends: `first`
+// is the near geometry and `second` the far one.
+
+#include "engine/placement/cases/pair_move.h"
+
+namespace sketch_solver {
+
+class link_end;
+
+pair_move get_connection_key(const link_end &end);
+
+/// The help point, or else the point closest to the other geometry.
+vector2 near_contact_point(const pair_move &key);
+vector2 far_contact_point(const pair_move &key);
+/// The unit vector from the centre of the near geometry to its contact.
+vector2 contact_direction(const pair_move &key);
+
+/// The contact directions of `a` and `b` lie within 45 degrees of the line that the one of `c`, at the near
+/// geometry of `a`, gives.
+bool contact_directions_aligned(const pair_move &a, const pair_move &b, const pair_move &c);
+/// Of two connections at one geometry.
+bool contacts_opposite_at_centre(const pair_move &a, const pair_move &c);
+/// The contact directions make no obtuse angle.
+bool same_side_tangencies(const pair_move &a, const pair_move &b);
+/// On one side of the line through the two near centres; false when these coincide.
+bool near_contacts_same_side(const pair_move &a, const pair_move &b);
+
+// These two are true when the far geometry of `a` is a point, and false unless it is a circle or an ellipse.
+
+/// Strictly on one side of the line through the two far centres.
+bool far_contacts_same_side(const pair_move &a, const pair_move &b);
+/// Seen from the near geometry, all three lie beyond the far centre, or none does.
+bool far_contacts_same_reach(const pair_move &a, const pair_move &b, const pair_move &c);
+
+bool radius_matches_distance(const solve_geometry &circle, const solve_geometry &from, const solve_geometry &to);
+
+/// The two connections touch corresponding geometries at the same places.
+bool connections_touch_alike(const pair_move &a, const pair_move &b);
+/// The near contact of `b` is that of `a`, or would slide into it.
+bool contact_within_window(const pair_move &a, const pair_move &b);
+
+// Two connections between the same two rigid groups, seen from the same side: do they mean one contact?
+
+bool same_tangency_place(const pair_move &a, const pair_move &b);
+/// The near geometry is the point.
+bool same_incidence_place(const pair_move &a, const pair_move &b);
+
+struct parameter_interval {
+    double low = 0.0;
+    double high = 0.0;
+
+    double middle() const { return 0.5 * (low + high); }
+    double width() const { return high - low; }
+};
+
+/// On a closed curve, modulo its period. An empty range overlaps nothing.
+bool parameter_ranges_overlap(const solve_geometry &curve, parameter_interval a, parameter_interval b);
+
+} // namespace sketch_solver
