@@ -139,7 +139,8 @@ private:
             if (from_second.empty())
                 collect_links_of_type(second, GRX_DISTANCE, from_second);
             for (const link_end *other : from_second.top_down())
-                if (is_shared_offset(*one) && is_shared_offset(*other) && !other->far_node()->same_set(first) &&
+                if (is_shared_offset(*one) && is_shared_offset(*other) &&
+                    !other->far_node()->same_set(first) &&
                     one->dimension()->value_node() == other->dimension()->value_node())
                     try_offsets(*one, *other);
         }
@@ -171,9 +172,10 @@ bool can_have_duplicates(const d_node &connection) {
 } // namespace
 
 d_node *find_duplicate(const d_node &original, g_node &first, g_node &second) {
-    const link_end *found = find_link_between_groups(first, second, link_scope::enabled, [&](const d_node &other) {
-        return other.type == original.type && other.value_node_serial() == original.value_node_serial();
-    });
+    const link_end *found =
+        find_link_between_groups(first, second, link_scope::enabled, [&](const d_node &other) {
+            return other.type == original.type && other.value_node_serial() == original.value_node_serial();
+        });
     return found ? found->dimension() : nullptr;
 }
 

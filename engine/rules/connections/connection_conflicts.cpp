@@ -117,7 +117,8 @@ conflict_result connection_conflict::resolve() const {
     const connection_origin first_rank = connection_origin_rank(first);
     const connection_origin second_rank = connection_origin_rank(second);
     const connection_origin lower_rank = std::min(first_rank, second_rank);
-    if (lower_rank > ORIGIN_FIXED_PARAMETER || (lower_rank == ORIGIN_FIXED_PARAMETER && first_rank == second_rank))
+    if (lower_rank > ORIGIN_FIXED_PARAMETER ||
+        (lower_rank == ORIGIN_FIXED_PARAMETER && first_rank == second_rank))
         return NEITHER_GAVE_WAY;
     // not handled yet: two connections with parameter nodes, which must come to share their parameters
     if (lower_rank == ORIGIN_PARAMETER_LINK)

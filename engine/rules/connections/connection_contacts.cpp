@@ -160,8 +160,10 @@ bool far_contacts_same_reach(const pair_move &a, const pair_move &b, const pair_
     return lies_beyond_centre(b) == beyond && lies_beyond_centre(c) == beyond;
 }
 
-bool radius_matches_distance(const solve_geometry &circle, const solve_geometry &from, const solve_geometry &to) {
-    return std::abs(circle.circle_radius() - (from.position() - to.position()).length()) < linear_resolution();
+bool radius_matches_distance(const solve_geometry &circle, const solve_geometry &from,
+                             const solve_geometry &to) {
+    return std::abs(circle.circle_radius() - (from.position() - to.position()).length()) <
+           linear_resolution();
 }
 
 bool connections_touch_alike(const pair_move &a, const pair_move &b) {
@@ -175,7 +177,8 @@ bool connections_touch_alike(const pair_move &a, const pair_move &b) {
         return x.near_shape->kind == GRX_LINE || near_places_agree(x, y);
     };
     return (matches(*one, *other) && matches(one->swapped(), other->swapped())) ||
-           (touch_identical_geometries(*one, *other) && are_one_place(one->near.point(), other->near.point()));
+           (touch_identical_geometries(*one, *other) &&
+            are_one_place(one->near.point(), other->near.point()));
 }
 
 bool contact_within_window(const pair_move &a, const pair_move &b) {
@@ -185,7 +188,8 @@ bool contact_within_window(const pair_move &a, const pair_move &b) {
     if (are_one_place(one->near.point(), other->near.point()))
         return true;
     const std::optional<parameter_interval> window = near_window_for(*one, *other);
-    return window && parameter_gap(*a.first, window->middle(), other->near.parameter()) < 0.5 * window->width();
+    return window &&
+           parameter_gap(*a.first, window->middle(), other->near.parameter()) < 0.5 * window->width();
 }
 
 bool same_tangency_place(const pair_move &a, const pair_move &b) {

@@ -35,7 +35,8 @@ bool far_contacts_same_side(const pair_move &a, const pair_move &b);
 /// Seen from the near geometry, all three lie beyond the far centre, or none does.
 bool far_contacts_same_reach(const pair_move &a, const pair_move &b, const pair_move &c);
 
-bool radius_matches_distance(const solve_geometry &circle, const solve_geometry &from, const solve_geometry &to);
+bool radius_matches_distance(const solve_geometry &circle, const solve_geometry &from,
+                             const solve_geometry &to);
 
 /// The two connections touch corresponding geometries at the same places.
 bool connections_touch_alike(const pair_move &a, const pair_move &b);

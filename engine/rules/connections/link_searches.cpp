@@ -80,7 +80,8 @@ std::optional<common_neighbour> find_common_neighbour(g_node &first, g_node &sec
     const bool from_second = is_more_crowded(first, second);
     for (const auto [common, link] : neighbours(from_second ? second : first, type, is_wanted))
         if (link_end *match = find_link_into_set(from_second ? first : second, common, type))
-            return from_second ? common_neighbour{&common, match, &link} : common_neighbour{&common, &link, match};
+            return from_second ? common_neighbour{&common, match, &link}
+                               : common_neighbour{&common, &link, match};
     return std::nullopt;
 }
 

@@ -27,13 +27,15 @@ struct neighbour {
 /// Such as `&g_node::is_line`.
 using kind_test = bool (g_node::*)() const;
 
-/// The neighbours of a geometry over connections of one type, the link that was collected last first. They are
-/// gathered once; a loop passes over the links that have been disabled since.
+/// The neighbours of a geometry over connections of one type, the link that was collected last first. They
+/// are gathered once; a loop passes over the links that have been disabled since.
 class neighbours {
 public:
     class iterator {
     public:
-        iterator(const ptr_stack<link_end> &links, int depth) : links_(&links), depth_(depth) { skip_disabled(); }
+        iterator(const ptr_stack<link_end> &links, int depth) : links_(&links), depth_(depth) {
+            skip_disabled();
+        }
 
         neighbour operator*() const { return {*links_->get(depth_)->far_node(), *links_->get(depth_)}; }
         bool operator==(const iterator &) const = default;
@@ -76,14 +78,14 @@ std::vector<g_node *> distinct_geometries(const graph_contents &graph, kind_test
 /// The enabled connections of the type: the application's, then the internal ones.
 std::vector<d_node *> enabled_connections(const graph_contents &graph, dimension_type_code type);
 
-/// The end at `geometry` of a connection of that type to `target`; null when there is none. Costs what the one
-/// with fewer links costs.
+/// The end at `geometry` of a connection of that type to `target`; null when there is none. Costs what the
+/// one with fewer links costs.
 link_end *find_link_into_set(g_node &geometry, g_node &target, dimension_type_code type);
 /// Whether there is one, be it retired. A rule asks this before it adds.
 bool is_or_was_linked(g_node &geometry, g_node &target, dimension_type_code type);
 
-/// The topmost of `links` that leads to `target`; null when there is none, or with `must_be_enabled` when that
-/// one has been disabled.
+/// The topmost of `links` that leads to `target`; null when there is none, or with `must_be_enabled` when
+/// that one has been disabled.
 link_end *find_listed_link_into_set(const ptr_stack<link_end> &links, const g_node &target,
                                     bool must_be_enabled = true);
 
