@@ -2,107 +2,17 @@
 // fails is printed as a sketch file for sketch_check.
 
 #include "tests/sketch_fuzz/random_session.h"
+#include "tests/support/seeded_run.h"
 #include "tests/support/sketch_runner.h"
 
-#include <atomic>
-#include <chrono>
-#include <csignal>
-#include <cstdio>
-#include <cstdlib>
-#include <limits>
 #include <sstream>
-#include <thread>
-#include <utility>
-
-// A sanitizer's finding has to end in the handler below, so that its seed is known.
-extern "C" const char *__asan_default_options() { return "abort_on_error=1"; }
-extern "C" const char *__ubsan_default_options() { return "abort_on_error=1"; }
 
 namespace {
 
 using namespace sketch_solver::test;
-using namespace std::chrono_literals;
-using session = std::vector<std::string>;
-using wall_clock = std::chrono::steady_clock;
 
-constexpr const char *usage = "usage: sketch_fuzz [--seed FIRST] [--count N] [--seconds S] [--keep-going]\n"
-                              "       sketch_fuzz --show SEED\n"
-                              "Without --count and --seconds it runs until a session fails.\n";
-
-/// A session that takes longer hangs, even under the sanitizers on a busy machine.
-constexpr auto longest_session = 300s;
-
-struct run_options {
-    unsigned first_seed = 1;
-    unsigned long count = std::numeric_limits<unsigned long>::max();
-    std::optional<std::chrono::seconds> duration;
-    bool keeps_going = false;
-    bool only_shows = false;
-};
-
-std::optional<run_options> read_options(int argc, char **argv) {
-    run_options options;
-    for (int i = 1; i < argc; ++i) {
-        const std::string name = argv[i];
-        if (name == "--keep-going") {
-            options.keeps_going = true;
-            continue;
-        }
-        char *end = nullptr;
-        const unsigned long number = ++i < argc ? std::strtoul(argv[i], &end, 10) : 0;
-        if (!end || end == argv[i] || *end != '\0')
-            return std::nullopt;
-        options.only_shows = options.only_shows || name == "--show";
-        if (name == "--seed" || name == "--show")
-            options.first_seed = static_cast<unsigned>(number);
-        else if (name == "--count")
-            options.count = number;
-        else if (name == "--seconds")
-            options.duration.emplace(number);
-        else
-            return std::nullopt;
-    }
-    return options;
-}
-
-std::string file_of(const session &lines) {
-    std::string text;
-    for (const std::string &line : lines)
-        text += line + '\n';
-    return text;
-}
-
-void print_failure(unsigned seed, const char *reason, const std::string &file) {
-    std::printf("# seed %u: %s\n%s\n", seed, reason, file.c_str());
-    std::fflush(stdout);
-}
-
-/// What is running, for when it does not come back.
-std::atomic<unsigned> running_seed;
-std::string running_file;
-std::atomic<unsigned> runs_begun;
-
-void report_crash(int signal) {
-    print_failure(running_seed, signal == SIGABRT ? "aborted" : "crashed", running_file);
-    std::_Exit(EXIT_FAILURE);
-}
-
-void watch_for_hangs(std::stop_token stop) {
-    unsigned seen = runs_begun;
-    for (auto since = wall_clock::now(); !stop.stop_requested(); std::this_thread::sleep_for(50ms)) {
-        if (std::exchange(seen, runs_begun.load()) != runs_begun)
-            since = wall_clock::now();
-        if (wall_clock::now() - since > longest_session) {
-            print_failure(running_seed, "hangs", running_file);
-            std::_Exit(EXIT_FAILURE);
-        }
-    }
-}
-
-std::optional<sketch_failure> run(const session &lines) {
-    running_file = file_of(lines);
-    ++runs_begun;
-    std::istringstream text(running_file);
+std::optional<sketch_failure> run(const sketch_lines &lines) {
+    std::istringstream text(begin_run(lines));
     return sketch_runner(text).run_and_close();
 }
 
@@ -116,57 +26,24 @@ std::string kind_of(const sketch_failure &failure) {
     return kind;
 }
 
-/// Leaves out lines for as long as the session fails in the same way.
-void shrink(session &lines, sketch_failure &failure) {
-    lines.resize(static_cast<std::size_t>(failure.line));
-    for (std::size_t size_before = 0; lines.size() != size_before;) {
-        size_before = lines.size();
-        for (auto left_out = std::ssize(lines) - 1; left_out >= 0; --left_out) {
-            session shorter = lines;
-            shorter.erase(shorter.begin() + left_out);
-            if (const auto found = run(shorter); found && kind_of(*found) == kind_of(failure)) {
-                lines = std::move(shorter);
-                failure = *found;
-            }
-        }
-    }
-}
-
-bool passes(unsigned seed) {
-    running_seed = seed;
-    session lines = random_session(seed);
+bool passes(unsigned seed, sketch_lines lines) {
     std::optional<sketch_failure> failure = run(lines);
     if (!failure)
         return true;
-    shrink(lines, *failure);
-    print_failure(seed, failure->reason.c_str(), file_of(lines));
+    lines.resize(static_cast<std::size_t>(failure->line));
+    shrink(lines, [&failure](const sketch_lines &shorter) {
+        const std::optional<sketch_failure> found = run(shorter);
+        const bool fails_alike = found && kind_of(*found) == kind_of(*failure);
+        if (fails_alike)
+            failure = found;
+        return fails_alike;
+    });
+    print_failure(seed, failure->reason, lines);
     return false;
 }
 
 } // namespace
 
 int main(int argc, char **argv) {
-    const std::optional<run_options> options = read_options(argc, argv);
-    if (!options) {
-        std::fputs(usage, stderr);
-        return 2;
-    }
-    if (options->only_shows) {
-        std::fputs(file_of(random_session(options->first_seed)).c_str(), stdout);
-        return EXIT_SUCCESS;
-    }
-
-    std::signal(SIGABRT, report_crash);
-#ifndef __SANITIZE_ADDRESS__
-    std::signal(SIGSEGV, report_crash);
-#endif
-    const std::jthread watchdog(watch_for_hangs);
-
-    const auto start = wall_clock::now();
-    unsigned long done = 0, failed = 0;
-    while (done < options->count && (failed == 0 || options->keeps_going) &&
-           (!options->duration || wall_clock::now() - start < *options->duration))
-        failed += passes(options->first_seed + static_cast<unsigned>(done++)) ? 0 : 1;
-    std::printf("# %lu sessions from seed %u, %lu failed\n", done, options->first_seed, failed);
-    return failed == 0 ? EXIT_SUCCESS : EXIT_FAILURE;
+    return run_seeds({"sketch_fuzz", "sessions", random_session, passes}, argc, argv);
 }

@@ -1,0 +1,233 @@
+#include "tests/sketch_judge/verdict.h"
+
+#include "tests/sketch_judge/dice.h"
+#include "tests/support/jacobian.h"
+#include "tests/support/measures.h"
+#include "tests/support/sketch_runner.h"
+
+#include <algorithm>
+#include <sstream>
+
+namespace sketch_solver::test {
+
+namespace {
+
+/// A figure is judged only if a solution lies this near to its drawing.
+constexpr double near_move = 0.1;
+/// No detail of a figure is much smaller, so what collapses or changes sides moves farther than this.
+constexpr double far_move = 0.9;
+
+double largest_move(const configuration &from, const configuration &to) {
+    double largest = 0.0;
+    for (std::size_t i = 0; i < from.size(); ++i)
+        largest = std::max(largest, displacement(from[i], to[i]));
+    return largest;
+}
+
+configuration configuration_of(sketch &drawing) {
+    return {drawing.geometries().begin(), drawing.geometries().end()};
+}
+
+/// The solutions around one solution. The null space alone cannot tell a freedom from a double root, nor see
+/// the freedom of what stands at the end of its travel; solving again from shaken starts can.
+class neighbourhood {
+public:
+    neighbourhood(const sketch_equations &equations, const configuration &solution)
+        : moves_(solution.size()), looseness_(solution.size()) {
+        const row_space span = equations.span_of_jacobian(solution);
+        is_independent_ = span.rank() == std::ssize(equations.jacobian(solution));
+        note(equations, span);
+        dice random(1);
+        for (int sample = 0; sample < sample_count && is_one_branch_; ++sample) {
+            matrix_row shake(static_cast<std::size_t>(equations.unknown_count()));
+            std::ranges::generate(shake, [&] { return random.real(-shake_width, shake_width); });
+            const auto other = equations.solution_near(equations.stepped(solution, shake));
+            const row_space other_span = other ? equations.span_of_jacobian(*other) : row_space();
+            is_one_branch_ = other && other_span.rank() == span.rank();
+            if (!is_one_branch_)
+                break;
+            note(equations, other_span);
+            for (std::size_t i = 0; i < solution.size(); ++i)
+                moves_[i] = std::max(moves_[i], displacement(solution[i], (*other)[i]));
+            has_double_root_ = has_double_root_ || !is_along_null_space(equations, solution, span, shake);
+        }
+    }
+
+    /// Where branches cross, what is loose depends on the branch.
+    bool is_one_branch() const { return is_one_branch_; }
+    /// Every vector of the null space is a freedom.
+    bool is_regular() const { return is_one_branch_ && !has_double_root_; }
+    /// No equation repeats others.
+    bool is_independent() const { return is_regular() && is_independent_; }
+    bool is_loose(std::size_t i) const { return looseness_[i] > 0.01 && moves_[i] > 0.02 * shake_width; }
+    bool is_determined(std::size_t i) const { return looseness_[i] < 1e-6 && moves_[i] < 1e-7; }
+    bool is_all_determined() const {
+        return std::ranges::all_of(looseness_, [](double share) { return share < 1e-6; });
+    }
+
+private:
+    static constexpr int sample_count = 3;
+    static constexpr double shake_width = 0.05;
+
+    void note(const sketch_equations &equations, const row_space &span) {
+        for (std::size_t i = 0; i < looseness_.size(); ++i)
+            looseness_[i] = std::max(looseness_[i], equations.looseness(span, i));
+    }
+
+    /// A step in the null space leaves the solutions by its square only, unless it leaves a double root.
+    static bool is_along_null_space(const sketch_equations &equations, const configuration &solution,
+                                    const row_space &span, const matrix_row &shake) {
+        matrix_row step = span.part_in_null_space(shake);
+        for (double &entry : step)
+            entry *= 0.02;
+        const configuration start = equations.stepped(solution, step);
+        const auto back = equations.solution_near(start);
+        return back && largest_move(start, *back) < 0.02 * largest_move(solution, start) + 1e-9;
+    }
+
+    std::vector<double> moves_, looseness_;
+    bool is_one_branch_ = true, has_double_root_ = false, is_independent_ = false;
+};
+
+bool is_blamed(d_status_code status) { return status >= D_OVER_DEFINED && status <= D_NOT_SOLVED; }
+
+const dimension *first_with(sketch &drawing, auto has_status) {
+    const auto found = std::ranges::find_if(
+        drawing.dimensions(), [&](const dimension &d) { return !d.erased && has_status(drawing.status(d)); });
+    return found == drawing.dimensions().end() ? nullptr : &*found;
+}
+
+const dimension *first_with(sketch &drawing, d_status_code wanted) {
+    return first_with(drawing, [wanted](d_status_code status) { return status == wanted; });
+}
+
+class trial {
+public:
+    explicit trial(const std::vector<std::string> &lines) : runner_(runner_for(lines)) {}
+
+    verdict run() {
+        if (runner_.run())
+            return found_;
+        const sketch_equations equations(drawing().geometries(), drawing().dimensions());
+        const std::optional<configuration> nearest = equations.solution_near(equations.drawn());
+        if (!equations.is_complete() || !nearest || largest_move(equations.drawn(), *nearest) > near_move)
+            return found_;
+
+        found_.actions = {"evaluate"};
+        drawing().engine().evaluate();
+        found_.result = first_with(drawing(), D_OVER_DEFINED) ? READS_OVER_DEFINED
+                        : reads_solved()                      ? READS_SOLVED
+                                                              : READS_UNSOLVED;
+        if (!tells_the_truth())
+            return found_;
+        if (found_.result != READS_SOLVED)
+            may_fail(equations, *nearest);
+        else if (stays_near(equations, *nearest) && definedness_agrees(equations))
+            blames_a_contradiction();
+        return found_;
+    }
+
+private:
+    static sketch_runner runner_for(const std::vector<std::string> &lines) {
+        std::stringstream text;
+        for (const std::string &line : lines)
+            text << line << '\n';
+        return sketch_runner(text);
+    }
+
+    sketch &drawing() { return runner_.drawing(); }
+
+    bool reads_solved() {
+        return !first_with(drawing(), [](d_status_code s) { return s != D_SOLVED && s != D_BETWEEN_FIXED; });
+    }
+
+    /// Answers false, for the checks to return.
+    bool breach(std::string kind, std::string details) {
+        found_.breach = std::move(kind);
+        found_.details = std::move(details);
+        return false;
+    }
+
+    /// What reads solved holds, and if anything else is missed, something is blamed.
+    bool tells_the_truth() {
+        if (std::string untrue = drawing().breach_after_solve(); !untrue.empty())
+            return breach("untrue", std::move(untrue));
+        if (!reads_solved() && !first_with(drawing(), is_blamed))
+            return breach("unblamed", "it is not solved, and no dimension is blamed");
+        return true;
+    }
+
+    /// A relation that a rule has lost or invented shows as a failure, since the engine measures its results.
+    bool may_fail(const sketch_equations &equations, const configuration &solution) {
+        const neighbourhood around(equations, solution);
+        if (const dimension *surplus = first_with(drawing(), D_OVER_DEFINED))
+            return !around.is_independent() ||
+                   breach("surplus", surplus->name + " reads over-defined, and no equation repeats others");
+        const dimension *blamed = first_with(drawing(), is_blamed);
+        // A repetition that no rule has seen through may also read as not consistent.
+        const bool was_missed = first_with(drawing(), D_NOT_SOLVED) != nullptr;
+        return !(was_missed ? around.is_regular() : around.is_independent()) ||
+               breach(was_missed ? "missed" : "failed", blamed->name + " has the status " +
+                                                            std::to_string(drawing().status(*blamed)) +
+                                                            ", and a plain solution is near");
+    }
+
+    bool stays_near(const sketch_equations &equations, const configuration &solution) {
+        const configuration solved = configuration_of(drawing());
+        for (std::size_t i = 0; i < solved.size(); ++i)
+            if (const double move = displacement(equations.drawn()[i], solved[i]); move > far_move)
+                return !neighbourhood(equations, solution).is_one_branch() ||
+                       breach("jump",
+                              drawing().geometries()[i].name + " has moved by " + std::to_string(move));
+        return true;
+    }
+
+    bool definedness_agrees(const sketch_equations &equations) {
+        const configuration solved = configuration_of(drawing());
+        const row_space span = equations.span_of_jacobian(solved);
+        std::optional<neighbourhood> around;
+        for (std::size_t i = 0; i < solved.size(); ++i) {
+            const geometry &g = drawing().geometries()[i];
+            const bool reads_loose = drawing().status(g) == G_UNDER_DEFINED;
+            if (g.fixed_at || reads_loose == (equations.looseness(span, i) > 1e-6))
+                continue;
+            if (!around)
+                around.emplace(equations, solved);
+            if (!reads_loose && around->is_one_branch() && around->is_loose(i))
+                return breach("loose", g.name + " can move, and reads well defined");
+            if (reads_loose && around->is_regular() && around->is_determined(i))
+                return breach("determined", g.name + " cannot move, and reads under-defined");
+        }
+        return true;
+    }
+
+    /// A changed value contradicts the others wherever it repeats them or their accidents. The plan that was
+    /// made for the old value must notice that, and so must a new one.
+    bool blames_a_contradiction() {
+        std::vector<dimension *> lengths;
+        for (dimension &d : drawing().dimensions())
+            if (d.type == GRX_DISTANCE || d.is_radius())
+                lengths.push_back(&d);
+        if (lengths.empty())
+            return true;
+        dimension &changed = *lengths.back();
+        const std::string value = std::to_string(changed.value + 0.25);
+        drawing().set_value(changed, std::stod(value));
+        found_.actions.insert(found_.actions.end(), {"value " + changed.name + ' ' + value, "re-evaluate"});
+        drawing().engine().re_evaluate(0, nullptr, true, GRX_STANDARD_SOLVE);
+        if (!tells_the_truth())
+            return false;
+        found_.actions.emplace_back("evaluate");
+        drawing().engine().evaluate();
+        return tells_the_truth();
+    }
+
+    sketch_runner runner_;
+    verdict found_;
+};
+
+} // namespace
+
+verdict judge(const std::vector<std::string> &drawing_lines) { return trial(drawing_lines).run(); }
+
+} // namespace sketch_solver::test
