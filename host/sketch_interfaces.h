@@ -46,7 +46,20 @@ enum class QEB2DCstMode : int {
     Driving = 2,  ///< The value is imposed on the geometry.
 };
 
-enum class QEB2DSolvingMode : int { Standard = 0, MinimumMove = 1, Relaxation = 2 };
+/// How a solve uses the freedoms that a sketch has left. Where it has none, the modes agree.
+enum class QEB2DSolvingMode : int {
+    /// Each geometry is constructed from its neighbours and moves along with them, so loose parts keep their
+    /// shape. A loose geometry does not give way to what is constructed after it, which can make a solve
+    /// fail.
+    Standard = 0,
+    /// Constructed likewise, but nothing moves along unless it must, and what is nearest to the change gives
+    /// way
+    /// first: few geometries move.
+    MinimumMove = 1,
+    /// What a construction might not reach is solved together, by iteration: many geometries move a little.
+    /// Slower, and it solves loose sketches on which the other two fail.
+    Relaxation = 2,
+};
 
 /// An object of the host. Whoever makes it holds its first reference.
 class SKETCH_SOLVER_EXPORT QEBBaseUnknown {

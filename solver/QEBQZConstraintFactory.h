@@ -2,7 +2,31 @@
 
 #include "model/QEBQZElement.h"
 
-/// The only maker of constraints.
+/// The only maker of constraints. These are the elements that each type takes, in their order. Curves are the
+/// bounded ones; "directed" is a line or a conic other than a circle, "round" a circle or an ellipse.
+///
+///     type                           first            second           third
+///     Reference                      point or curve                             holds it where it is
+///     Radius                         circle
+///     MajorRadius, MinorRadius       ellipse
+///     Length                         line with ends   [line]                    measured along the second
+///     Distance                       point or curve   point or curve
+///     Distance                       no line          no line          line     measured along the third
+///     Angle                          directed         directed                  radians, from first to
+///     second Parallelism, Perpendicularity  directed         directed Concentricity                  round
+///     or point   round or point            not two points Coincidence                    point point or
+///     curve            in either order Coincidence                    curve            of the same kind
+///     Tangency                       curve            curve                     not two lines
+///     MidPoint                       line with ends   point
+///     RelimitBegin, RelimitEnd       curve            point                     that end follows the point
+///     Symmetry                       point/line/round of the same kind line     the third is the axis
+///     EquidistantPoint               point or line    of the same kind point    equally far from both
+///     Dependence                     procedural curve what it follows
+///     SetDependence                  set              point or curve
+///
+/// A line has ends when both its limits are tied to points. At least one element must not be protected.
+/// `Horizontal` and `Vertical` are only offers of the analysis: make a `Parallelism` to a line of the
+/// absolute axis.
 class SKETCH_SOLVER_EXPORT QEBQZConstraintFactory {
 public:
     /// A constraint of `type` in `work_set`; elements that it does not need are null. A distance takes a

@@ -226,7 +226,7 @@ HRESULT QEBQZConstraintManager::Run(const std::function<HRESULT()> &operation) {
     if (!IsOpen())
         return E_FAIL;
 
-    _undo_requested = false;
+    _refusers.clear();
     _solved_curves.clear();
     std::ranges::copy_if(_procedural_curves, std::back_inserter(_solved_curves),
                          [](const QEBQZGeometryH &curve) { return is_live(curve) && curve->IsSolved(); });

@@ -55,8 +55,9 @@ public:
     const QEBQZModelH &GetWorkSet() const { return _model; }
     /// While autodimensioning ties new geometry to old: the old geometry. Otherwise null.
     const QEBListValQEBQZGeometryH *GetAutodimensionList() const { return _autodimension_list; }
-    /// The model could not take a result of the running evaluation, which is therefore to be undone.
-    void SetUndoRequest() { _undo_requested = true; }
+    /// The model could not take a result of the running evaluation for `refuser`; the evaluation is therefore
+    /// to be undone.
+    void SetUndoRequest(const QEBQZElementH &refuser) { _refusers.push_back(refuser); }
 
     // ==== What takes part ====
 
@@ -154,6 +155,8 @@ private:
     HRESULT ReadResults(result_reading reading, bool &undone);
     HRESULT ReadResults(result_reading reading);
     bool HasFailedConstraint(result_reading reading);
+    /// The diagnostics of a solution that has been taken back must not say that anything holds.
+    void WithdrawDiagnostics(const std::vector<QEBQZElementH> &refusers);
     bool SynchronizeLimits();
     bool MayRetryRelaxed(sketch_solver::solve_mode mode) const;
     void Undo();
@@ -180,7 +183,8 @@ private:
     /// Only while the engine is being deleted: the elements whose nodes it has reported.
     std::optional<std::vector<QEBQZElementH>> _orphans;
 
-    bool _undo_requested = false;
+    /// The geometry that has not taken its result of the last evaluation.
+    std::vector<QEBQZElementH> _refusers;
     /// The answer of the last solve, which stands for as long as the sketch does not change.
     HRESULT _verdict = S_OK;
     /// In the order of the work set; and those of them that were solved when the running operation began.

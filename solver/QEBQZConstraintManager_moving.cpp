@@ -39,10 +39,47 @@ bool is_in_range(const QEBQZMathTransformation &transformation) {
     return std::ranges::all_of(coefficients, [=](double number) { return std::abs(number) < limit; });
 }
 
-/// The engine moves geometry only by these.
-bool is_rigid_motion(const QEBQZMathTransformation &transformation) {
+bool keeps_lengths(const QEBQZMathTransformation &transformation) {
     double ratio = 0.0;
     return transformation.IsSimilitude(ratio) && std::abs(ratio - 1.0) <= QEBEpsg;
+}
+
+bool mirrors(const QEBQZMathTransformation &transformation) {
+    double coefficients[6];
+    transformation.GetCoef(coefficients);
+    return coefficients[0] * coefficients[3] < coefficients[1] * coefficients[2];
+}
+
+/// The engine moves geometry only by these.
+bool is_rigid_motion(const QEBQZMathTransformation &transformation) {
+    return keeps_lengths(transformation) && !mirrors(transformation);
+}
+
+/// Whether a constraint still holds when all its elements are mapped alike.
+bool survives(const QEBQZConstraint &constraint, const QEBQZMathTransformation &transformation) {
+    if (constraint.GetCstMode() != QEB2DCstMode::Driving ||
+        (is_relimitation(constraint.GetCstType()) && is_bounded_line(constraint.GetElem1())))
+        return true;
+    if (double ratio = 0.0; !transformation.IsSimilitude(ratio))
+        return false;
+    if (constraint.GetCstType() == QEB2DCstType::Angle)
+        return !mirrors(transformation);
+    const bool is_dimension =
+        constraint.IsKindOf(QEBQZDimension_Type) || constraint.IsKindOf(QEBQZDimension2_Type);
+    return !is_dimension || keeps_lengths(transformation);
+}
+
+/// Nothing solves a group that has only constraints among its members, so the motion itself must keep them.
+bool keeps_inner_constraints(const std::vector<QEBQZGeometryH> &group,
+                             const QEBQZMathTransformation &transformation) {
+    if (is_rigid_motion(transformation))
+        return true;
+    for (const QEBQZGeometryH &member : group)
+        if (is_live(member))
+            for (QEBQZConstraintIterator constraint(member); constraint();)
+                if (!survives(as<QEBQZConstraint>(constraint.GetReference()), transformation))
+                    return false;
+    return true;
 }
 
 /// The geometry that directed dimensions tie together. No link leads from a direction line to its dimension.
@@ -301,7 +338,8 @@ HRESULT QEBQZConstraintManager::TransformAll(QEBQZMathTransformation &transforma
         return E_FAIL;
     const auto engine_mode = EngineMode(mode);
     if (!engine_mode || !is_in_range(transformation) || (radius && !std::isfinite(*radius)) ||
-        (!_group.tied.empty() && !is_rigid_motion(transformation)))
+        (!_group.tied.empty() && !is_rigid_motion(transformation)) ||
+        !keeps_inner_constraints(_group.free, transformation))
         return E_INVALIDARG;
 
     return Run([&] {

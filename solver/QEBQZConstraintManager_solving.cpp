@@ -5,6 +5,7 @@
 #include "model/QEBQZGeometry.h"
 #include "model/environment_settings.h"
 #include "solver/QEBQZConstraint.h"
+#include "solver/QEBQZConstraintIterator.h"
 #include "solver/engine_nodes.h"
 
 #include <algorithm>
@@ -88,6 +89,24 @@ bool QEBQZConstraintManager::HasFailedConstraint(result_reading reading) {
     return failed;
 }
 
+void QEBQZConstraintManager::WithdrawDiagnostics(const std::vector<QEBQZElementH> &refusers) {
+    // Gathered first, since a notice may make the host erase any of them.
+    std::vector<QEBQZElementH> blamed;
+    for (const QEBQZElementH &refuser : refusers)
+        if (is_live(refuser))
+            for (QEBQZConstraintIterator constraint(refuser); constraint();)
+                blamed.push_back(constraint.GetReference());
+    for (const QEBQZElementH &constraint : blamed)
+        if (is_live(constraint) && constraint->GetDiagnostic() == QEB2DCstDiag::WellDefined)
+            constraint->SetDiagnostic(QEB2DCstDiag::NotConsistent);
+
+    for (QEBQZWorkSetIterator member(_model); member();)
+        if (const QEBQZElementH element = member.key();
+            element->GetDiagnostic() == QEB2DCstDiag::WellDefined && element->HasNode() &&
+            is_constraint(element))
+            element->SetDiagnostic(QEB2DCstDiag::NotChanged);
+}
+
 bool QEBQZConstraintManager::SynchronizeLimits() {
     bool all_follow = true;
     for (QEBQZWorkSetIterator member(_model); member();) {
@@ -100,17 +119,20 @@ bool QEBQZConstraintManager::SynchronizeLimits() {
 }
 
 HRESULT QEBQZConstraintManager::ReadResults(result_reading reading, bool &undone) {
-    const bool radius_refused = std::exchange(_undo_requested, false);
+    const std::vector<QEBQZElementH> refusers = std::exchange(_refusers, {});
     const bool constraint_failed = reading != CHECK_GEOMETRY && HasFailedConstraint(reading);
     // A curve that could not be built before the run either must not hold up the whole sketch.
     const bool curve_broken = std::ranges::any_of(
         _solved_curves, [](const QEBQZGeometryH &curve) { return is_live(curve) && !curve->IsSolved(); });
 
-    if ((radius_refused || curve_broken) && !std::exchange(undone, true))
+    const bool is_taken_back = !refusers.empty() || curve_broken;
+    if (is_taken_back && !std::exchange(undone, true))
         Undo();
+    if (is_taken_back && reading == READ_DIAGNOSTICS)
+        WithdrawDiagnostics(refusers);
     const bool limits_follow = SynchronizeLimits();
 
-    if (radius_refused || curve_broken || constraint_failed)
+    if (is_taken_back || constraint_failed)
         return S_FALSE;
     return limits_follow ? S_OK : E_UNEXPECTED;
 }
@@ -128,7 +150,7 @@ bool QEBQZConstraintManager::MayRetryRelaxed(solve_mode mode) const {
 void QEBQZConstraintManager::Undo() {
     _engine->undo_evaluation(GRX_UNDO_TO_PREVIOUS);
     // What the model refuses of the way back says nothing about the next attempt.
-    _undo_requested = false;
+    _refusers.clear();
 }
 
 void QEBQZConstraintManager::ReconsiderRefused() {

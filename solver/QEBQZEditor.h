@@ -26,7 +26,8 @@ public:
     QEBQZEditor &operator=(const QEBQZEditor &other);
     ~QEBQZEditor();
 
-    // Solving. With `again` the engine reuses its last analysis where that still holds.
+    // Solving. With `again` the engine reuses its last analysis where that still holds. `QEB2DSolvingMode`
+    // tells what the modes do.
 
     /// Solves the sketch, unless nothing has changed since it was last solved; when that fails, tries again
     /// in relaxation mode. The listed geometries are kept where they stand if the constraints allow it.
@@ -40,18 +41,28 @@ public:
     /// Discards what the engine keeps of earlier solves.
     void Reset();
 
-    // Moving. What is tied to other geometry takes only rigid motions: any other is E_INVALIDARG.
+    // Moving. What is tied to geometry that does not move with it takes only shifts and turns, and no
+    // geometry takes a transformation that would break one of its constraints: that is E_INVALIDARG.
 
     /// Moves each geometry by its own transformation and solves from there. The arrays have one entry for
-    /// each geometry; those of radii may be null. Only with `again` are the diagnostics renewed.
+    /// each geometry; those of radii may be null. A geometry gets as near to its target as the
+    /// constraints let it; that is a success.
+    ///
+    /// With `again` the diagnostics are renewed, and a move that cannot be solved answers S_FALSE. Without,
+    /// they stay as they were, and such a move answers E_UNEXPECTED.
     HRESULT Transform(const QEBListValQEBQZGeometryH &geometries, QEBQZMathTransformation *transformations,
                       const double *major_radii, const double *minor_radii, QEB2DSolvingMode mode, int again);
 
     /// Begins a drag of `geometries`, with `with_ends` 1 also of their end points. S_FALSE when none can
     /// move.
     HRESULT SetGroup(const QEBListValQEBQZGeometryH &geometries, int with_ends);
-    /// One step of the drag; `transformation` is the whole motion since `SetGroup`. A group of one circle
-    /// also takes `radius`, if given. A step that cannot be solved leaves all as it was.
+    /// One step of the drag; `transformation` is the whole motion since `SetGroup`. The diagnostics stay as
+    /// they were. A step that cannot be solved leaves the geometry where the last one put it and still
+    /// answers S_OK: only the geometry tells how far it has followed. S_FALSE when there is no group, or the
+    /// model could not take the result.
+    ///
+    /// A group of one circle also takes `radius`, if given, as far as the constraints allow, but only when a
+    /// constraint ties the circle to other geometry. The host resizes any other circle itself.
     HRESULT Transform(QEBQZMathTransformation &transformation, QEB2DSolvingMode mode, const double *radius);
     HRESULT ResetGroup();
 

@@ -38,9 +38,9 @@ private:
     double _coordinates[2] = {};
 };
 
-void undo_unless_taken(HRESULT status) {
+void undo_unless_taken(void *geometry, HRESULT status) {
     if (QEBQZConstraintManager *manager = QEBQZConstraintManager::Current(); manager && status != S_OK)
-        manager->SetUndoRequest();
+        manager->SetUndoRequest(element_of(geometry));
 }
 
 /// The engine knows neither of a protection that was set after the node was made, nor of that of a support.
@@ -130,7 +130,7 @@ void QEBQZFrustumGeometry::transform(const double *matrix, void *geometry) {
     if (!element)
         return;
     if (!takes_motion(*element))
-        return undo_unless_taken(E_FAIL);
+        return undo_unless_taken(geometry, E_FAIL);
     double rows[3][3];
     std::memcpy(rows, matrix, sizeof rows);
     QEBQZMathTransformation motion;
@@ -145,17 +145,17 @@ void QEBQZFrustumGeometry::scale_transform(double, void *set) {
 
 void QEBQZFrustumGeometry::set_radius(double radius, void *circle) {
     if (circle)
-        undo_unless_taken(element_of<QEBQZCircleBd>(circle)->SetRadius(radius, not_strict));
+        undo_unless_taken(circle, element_of<QEBQZCircleBd>(circle)->SetRadius(radius, not_strict));
 }
 
 void QEBQZFrustumGeometry::set_major_radius(double radius, void *ellipse) {
     if (ellipse)
-        undo_unless_taken(element_of<QEBQZEllipseBd>(ellipse)->SetMajorRadius(radius, not_strict));
+        undo_unless_taken(ellipse, element_of<QEBQZEllipseBd>(ellipse)->SetMajorRadius(radius, not_strict));
 }
 
 void QEBQZFrustumGeometry::set_minor_radius(double radius, void *ellipse) {
     if (ellipse)
-        undo_unless_taken(element_of<QEBQZEllipseBd>(ellipse)->SetMinorRadius(radius, not_strict));
+        undo_unless_taken(ellipse, element_of<QEBQZEllipseBd>(ellipse)->SetMinorRadius(radius, not_strict));
 }
 
 int QEBQZFrustumGeometry::parametric_limits(double *upper, double *lower, void *curve) {

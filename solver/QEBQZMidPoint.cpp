@@ -1,5 +1,6 @@
 #include "solver/QEBQZMidPoint.h"
 
+#include "model/QEBQZCartesianPoint.h"
 #include "model/QEBQZModel.h"
 #include "solver/QEBQZConstraintAnalysis.h"
 #include "solver/engine_nodes.h"
@@ -20,6 +21,18 @@ QEB2DCstDiag worse_of(QEB2DCstDiag first, QEB2DCstDiag second) {
     if (first == QEB2DCstDiag::NotSolved || second == QEB2DCstDiag::NotSolved)
         return std::max(first, second);
     return std::min(first, second);
+}
+
+/// Every point is equally far from two ends that have come together, so the engine's word is not enough.
+bool lies_in_the_middle(const QEBQZConstraint &equidistance) {
+    const QEBQZElementH points[] = {equidistance.GetElem1(), equidistance.GetElem2(),
+                                    equidistance.GetElem3()};
+    if (!std::ranges::all_of(points, is_live))
+        return false;
+    const auto place = [&](int index) { return as<QEBQZCartesianPoint>(points[index]).GetPoint(); };
+    constexpr double slack_in_resolutions = 10.0;
+    return place(2).DistanceTo(place(0)) <=
+           place(0).DistanceTo(place(1)) + slack_in_resolutions * QEBQZTolerance::GetResolution();
 }
 
 } // namespace
@@ -103,6 +116,8 @@ void QEBQZMidPoint::UpdateDiagnostic(dimension_system *engine) {
     if (const QEBQZConstraintH companion = _companion; is_live(companion) && companion->GetNode()) {
         companion->UpdateDiagnostic(engine);
         diagnostic = worse_of(diagnostic, companion->GetDiagnostic());
+        if (diagnostic == QEB2DCstDiag::WellDefined && !lies_in_the_middle(*companion.Get()))
+            diagnostic = QEB2DCstDiag::NotConsistent;
     } else if (HasNode()) {
         // The host has taken the companion away, and the point is merely on the line.
         diagnostic = QEB2DCstDiag::NotConsistent;

@@ -11,6 +11,9 @@ namespace sketch_solver {
 
 namespace {
 
+/// A length is known no better than to this share of itself: a few roundings.
+constexpr double least_resolvable_share = 4.0 * std::numeric_limits<double>::epsilon();
+
 int distinguishable_steps() {
     constexpr double fewest = 10.0;
     constexpr double most = 1e9;
@@ -27,7 +30,7 @@ int distinguishable_steps() {
 
 resolution_context::resolution_context(double linear, double angular, void *application_pointer)
     : application(application_pointer), linear_resolution(linear), angular_resolution(angular),
-      largest_length(linear / std::min(10.0 * epsilon, angular)) {
+      largest_length(linear / std::min(least_resolvable_share, angular)) {
     set_default_frustum_functions(callbacks, true);
 }
 

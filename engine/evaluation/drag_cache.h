@@ -22,6 +22,7 @@ public:
     void store(listed_geometries listed, const drag_settings &settings);
     bool same_arguments(listed_geometries listed, const drag_settings &settings) const;
     const drag_settings &settings() const { return settings_; }
+    int dragged_count() const { return static_cast<int>(dragged_.size()); }
 
 private:
     std::vector<dragged_identity> dragged_;

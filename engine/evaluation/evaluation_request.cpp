@@ -18,6 +18,16 @@ bool has_radius(const g_node &geometry) { return geometry.is_circle_kind() || ge
 
 drag_type type_at(const drag_type *types, int index) { return types ? types[index] : GRX_DT_GENERAL; }
 
+/// The geometries that are listed with this type, each with the first index at which it is.
+std::unordered_map<const g_node *, int> first_listed_as(drag_type type, int count, g_node *const *nodes,
+                                                        const drag_type *types) {
+    std::unordered_map<const g_node *, int> indices;
+    for (int index = 0; nodes && index < count; ++index)
+        if (type_at(types, index) == type)
+            indices.emplace(nodes[index], index);
+    return indices;
+}
+
 } // namespace
 
 bool listed_geometry::is_usable() const {
@@ -77,12 +87,22 @@ move_request::move_request(int count, g_node *const *nodes, const double *const 
 
 dynamic_request::dynamic_request(int count, g_node *const *nodes, const double *const *matrices,
                                  const double *values, const drag_type *types) {
-    add_all(count, nodes, [&](listed_geometry &entry, int index) {
+    const auto describe = [&](listed_geometry &entry, int index) {
         entry.type = type_at(types, index);
         if (matrices && moves_by_transform(entry.type))
             entry.matrix = matrices[index];
         if (has_radius(*entry.geometry) && (!types || changes_radius(entry.type)))
             entry.value = value_at(values, index);
+    };
+    const auto resized = first_listed_as(GRX_DT_RADIUS, count, nodes, types);
+    const auto moved = resized.empty() ? resized : first_listed_as(GRX_DT_GENERAL, count, nodes, types);
+    add_all(count, nodes, [&](listed_geometry &entry, int index) {
+        const g_node *geometry = entry.geometry;
+        if (!geometry->is_circle_kind() || !resized.contains(geometry) || !moved.contains(geometry))
+            return describe(entry, index);
+        describe(entry, moved.at(geometry));
+        describe(entry, resized.at(geometry));
+        entry.type = GRX_DT_GENERAL_AND_RADIUS;
     });
 }
 

@@ -61,6 +61,7 @@ public:
 };
 
 /// The request of a drag. Each array runs parallel to `nodes` and may be null; without types all are general.
+/// A circle that is listed once for its place and once for its radius becomes one entry that asks for both.
 class dynamic_request : public evaluation_request {
 public:
     dynamic_request(int count, g_node *const *nodes, const double *const *matrices, const double *values,

@@ -75,8 +75,9 @@ bool node_graph::is_at_rest() const {
 // Building
 
 g_node *node_graph::add_g(void *application) {
+    // It has no shape, but it is the application's: unlike the engine's own nodes it outlasts an evaluation.
     if (!application)
-        return nullptr;
+        return new g_node(std::make_unique<solve_geometry>(nullptr, GRX_AUXILIARY, false), unknown_list);
     const geometry_type_code kind = frustum::g_identify(application);
     if (!can_be_added(kind))
         return nullptr;
@@ -211,8 +212,16 @@ void node_graph::erase_g(g_node &geometry) {
     } else {
         reset_state(RESET_DROP_CHIRALITY_REQUESTS);
     }
+    // The geometry erases the connections on its links itself, and the application hears of them in that
+    // order.
+    const auto is_linked = [&geometry](const connector &connection) {
+        const link_end *second = connection.first_end->partner_end();
+        return connection.first_end->owner_node() == &geometry ||
+               (second && second->owner_node() == &geometry);
+    };
     for (connector *connection : geometry.references.connections.snapshot())
-        connection->remove();
+        if (!is_linked(*connection))
+            connection->remove();
     geometry.erase();
 }
 
@@ -239,8 +248,15 @@ void node_graph::push_node_shapes() {
 
 void node_graph::update_connection_values_for(evaluation_operation operation) {
     const bool with_directions = !keeps_plan_in(operation);
-    for_each_application_connection(
-        [=](connector &connection) { connection.update_value_access(with_directions); });
+    // All of them, also in a narrowed drag, which must notice a value that was changed without a word.
+    const bool was_narrowed = std::exchange(is_narrowed_, false);
+    bool any_changed = false;
+    for_each_application_connection([&](connector &connection) {
+        const double before = connection.access->value();
+        connection.update_value_access(with_directions);
+        any_changed = any_changed || connection.access->value() != before;
+    });
+    is_narrowed_ = was_narrowed && !any_changed;
 }
 
 /// The plan rests on the directions of directed distances, so these are read only when a new one will be

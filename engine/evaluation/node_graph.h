@@ -132,7 +132,7 @@ public:
 
     /// When the step with these arguments is known to change only a part of the partition, narrows all
     /// passes over its nodes to that part, from reading the application's geometry to the last report. A
-    /// failure widens them again.
+    /// failure or a changed value widens them again.
     void narrow_to_drag(listed_geometries listed, const drag_settings &settings);
     void widen() { is_narrowed_ = false; }
 
@@ -144,6 +144,8 @@ public:
 
     /// Makes sure that the disturbed solution which trials compare with exists.
     void perturb_solve();
+    /// The plan takes the dragged geometries for one rigid body, so that no trial can tell what ties them.
+    bool drags_several_as_one() const;
 
     // Change marks
 
@@ -349,6 +351,7 @@ private:
     bool is_impossible_step(listed_geometries listed);
     void take_step_back();
     bool solve_drag(listed_geometries listed, const drag_settings &settings);
+    void perturb_drag_targets();
     bool scan_drag(listed_geometries listed, bool one_matrix);
     void reset_for_drag(listed_geometries listed, evaluation_mode mode, solve_stage stage);
 

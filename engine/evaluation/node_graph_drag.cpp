@@ -1,6 +1,7 @@
 #include "engine/evaluation/node_graph.h"
 
 #include "engine/base/abort_check.h"
+#include "engine/base/angles.h"
 #include "engine/base/cyclic_counter.h"
 #include "engine/evaluation/drag_history.h"
 #include "engine/nodes/g_node/identity_walks.h"
@@ -82,8 +83,7 @@ void for_each_nudge(listed_geometries listed, bool one_matrix, Operation operati
     }
 }
 
-/// It is the place that counts, not the way there: a line may have slid along itself and a point may have
-/// turned.
+/// The geometry must have made the whole motion, its turn too; only a line may have slid along itself.
 bool has_reached_target(const listed_geometry &entry) {
     const solve_geometry &shape = *entry.geometry->shape;
     const std::optional<double> radius = entry.geometry->dragged_radius(entry.type);
@@ -93,6 +93,9 @@ bool has_reached_target(const listed_geometry &entry) {
         return true;
 
     transform motion = target_of(entry).motion;
+    if (!(std::abs(std::remainder(motion.angle() - shape.selected_transform().angle(), full_turn)) <=
+          angular_resolution()))
+        return false;
     motion.offset_1 = shape.selected_transform().offset_1;
     motion.offset_2 = shape.selected_transform().offset_2;
     solve_geometry_copy asked(shape);
@@ -187,7 +190,9 @@ drag_outcome node_graph::dynamic_evaluate_core(listed_geometries listed, const d
 }
 
 void node_graph::narrow_to_drag(listed_geometries listed, const drag_settings &settings) {
-    is_narrowed_ = drag_focus_ && quiet_drag_steps_ == steps_before_narrowing && step_state_ == STEP_DONE &&
+    // Without the cache the application may redraw any geometry between two steps.
+    is_narrowed_ = current_options().cache_frustum && drag_focus_ &&
+                   quiet_drag_steps_ == steps_before_narrowing && step_state_ == STEP_DONE &&
                    chirality_requests.empty() && continues_drag(listed, settings);
 }
 
@@ -242,7 +247,7 @@ bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settin
 /// where it is, although moving it might bring the next one within reach; and a cluster knows nothing of
 /// what is constructed on it.
 bool node_graph::could_give_way() {
-    if (solve_mode_ == GRX_RELAXATION_SOLVE)
+    if (solve_mode_ == GRX_RELAXATION_SOLVE || !current_options().solve_non_algebraic)
         return false;
     int involved = 0;
     bool may_help = false;
@@ -261,7 +266,8 @@ bool node_graph::could_give_way() {
 /// Whether not even the small trial step could be made. Then the freedoms are not where the plan has counted
 /// them: a theorem may tie the dragged geometry down and leave another one free instead.
 bool node_graph::may_have_miscounted(listed_geometries listed) {
-    if (!trial_broke_down_ || drag_start_ == drag_start::pulled || listed.empty())
+    if (!trial_broke_down_ || drag_start_ == drag_start::pulled || listed.empty() ||
+        !current_options().solve_non_algebraic)
         return false;
     const listed_geometry &first = listed.front();
     if (!first.geometry->has_position_kind() || !moves_by_transform(first.type))
@@ -407,6 +413,26 @@ bool node_graph::scan_drag(listed_geometries listed, bool one_matrix) {
     quiet_drag_steps_ = 0;
     drag_focus_.emplace(*this);
     return true;
+}
+
+/// The plan of a drag holds the dragged geometry by its targets, which would make it look determined. So
+/// those are nudged as well.
+void node_graph::perturb_drag_targets() {
+    std::vector<listed_geometry> dragged;
+    for_each_geometry([&dragged](g_node &geometry) {
+        if (geometry.record_code() != DRAG_RECORD_NONE && !geometry.is_temporary() && !geometry.is_held())
+            dragged.push_back(
+                {.geometry = &geometry, .value = {}, .second_value = {}, .type = geometry.drag_type()});
+    });
+    for (const listed_geometry &entry : dragged)
+        entry.geometry->clear_radius_chain_codes();
+    enable_links();
+    for_each_nudge(dragged, false, apply_target);
+    disable_links();
+}
+
+bool node_graph::drags_several_as_one() const {
+    return is_dragging() && drag_cache_.settings().one_matrix && drag_cache_.dragged_count() > 1;
 }
 
 /// Begins a stage with the links open, through which the motion reaches what is glued to the dragged

@@ -293,7 +293,8 @@ void node_graph::refuse_to_solve() {
     });
     for_each_application_connection([](connector &connection) {
         connection.connector::begin_evaluation();
-        connection.set_state(is_usable(connection) ? NOT_CHANGED : NOT_CONSISTENT_UNKNOWN);
+        const bool is_to_blame = !is_usable(connection) || ends_on_unusable_anchor(connection);
+        connection.set_state(is_to_blame ? NOT_CONSISTENT_UNKNOWN : NOT_CHANGED);
         connection.public_status = connection.d_status();
     });
     pending_report_ = REPORT_AGAINST_OLDER;

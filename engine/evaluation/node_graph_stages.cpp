@@ -62,6 +62,8 @@ void nudge_free_groups(const node_list &unresolved) {
 bool node_graph::solve_first_stage(evaluation_mode mode) {
     prepare_lists(mode, STAGE_FIRST);
     apply_moves();
+    if (is_dragging())
+        perturb_drag_targets();
     perturb_start();
     if (!run_node_step(PASS_TRIAL))
         return false;
@@ -178,7 +180,7 @@ void node_graph::perturb_start() {
 }
 
 void node_graph::perturb_solve() {
-    if (state_ != STATE_EVALUATED || !lacks_first_stage_ || is_dragging())
+    if (state_ != STATE_EVALUATED || !lacks_first_stage_ || drags_several_as_one())
         return;
     const status_snapshot statuses(*this);
     // Starting from the present place leaves the second transforms, which an undo needs, as they are.

@@ -7,7 +7,8 @@ namespace sketch_solver {
 status_snapshot::status_snapshot(node_graph &partition) {
     partition.for_each_geometry([this](g_node &geometry) {
         if (!geometry.is_temporary())
-            geometries_.push_back({&geometry, geometry.status, geometry.underdefined_word});
+            geometries_.push_back(
+                {&geometry, geometry.status, geometry.public_status, geometry.underdefined_word});
     });
     partition.for_each_application_connection([this](connector &connection) {
         connections_.push_back({&connection, connection.state, connection.saved_state, connection.older_state,
@@ -19,6 +20,7 @@ status_snapshot::status_snapshot(node_graph &partition) {
 status_snapshot::~status_snapshot() {
     for (const geometry_statuses &kept : geometries_) {
         kept.geometry->status = kept.status;
+        kept.geometry->public_status = kept.public_status;
         kept.geometry->underdefined_word = kept.underdefined_word;
     }
     for (const connection_statuses &kept : connections_) {

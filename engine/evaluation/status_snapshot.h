@@ -23,6 +23,7 @@ private:
     struct geometry_statuses {
         g_node *geometry;
         node_status status;
+        g_status_code public_status;
         int underdefined_word;
     };
     struct connection_statuses {

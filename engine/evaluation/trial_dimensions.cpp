@@ -118,8 +118,7 @@ check_result trial_d_node(node_graph &partition, const trial_request &request, g
                           g_node *third, g_node *fourth) {
     if (!first.is_settled() || !second.is_settled())
         return GRX_CHECK_NOT_EVALUATED;
-    // The plan of a drag holds the dragged geometry, which would make it look determined.
-    if (partition.is_dragging())
+    if (partition.drags_several_as_one())
         return GRX_CHECK_UNKNOWN;
     partition.perturb_solve();
 
@@ -146,7 +145,7 @@ check_result check_radius(node_graph &partition, const trial_request &request, g
     if (geometry.status != UNDER_DEF)
         return GRX_CHECK_NOT_EVALUATED;
     if (!dimension_kinds_allowed(request.type, *geometry.shape, nullptr) ||
-        !radius_value_of(request.type, *geometry.shape) || partition.is_dragging())
+        !radius_value_of(request.type, *geometry.shape) || partition.drags_several_as_one())
         return GRX_CHECK_UNKNOWN;
     partition.perturb_solve();
 

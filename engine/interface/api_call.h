@@ -22,7 +22,7 @@ public:
     static api_call enquiry(dimension_system_impl &impl) {
         return {impl, impl.doing != activity::erasing, activity::working};
     }
-    /// For an enquiry that reads a field of one node. Always admitted.
+    /// For an operation that reads one field of a node, or replaces its application pointer. Always admitted.
     static api_call lookup(dimension_system_impl &impl) { return {impl, true, impl.doing}; }
 
     /// Passes on what a callback has thrown.

@@ -29,8 +29,8 @@ SKETCH_SOLVER_EXPORT void *current_application_pointer();
 /// An operation is *refused* when it is given a handle that is null, erased or of another instance, or a code
 /// or a number that means nothing. It then changes nothing and answers null, 0, the UNKNOWN status or
 /// GRX_NOT_EVAL. A callback may make enquiries (`erased_node` only those for statuses and application
-/// pointers), register callbacks and use other instances; whatever else it asks of the calling instance is
-/// refused, and it must not destroy that instance.
+/// pointers), replace application pointers, register callbacks and use other instances; whatever else it asks
+/// of the calling instance is refused, and it must not destroy that instance.
 ///
 /// An exception from a callback ends the operation like an abort and then reaches its caller.
 ///
@@ -59,7 +59,8 @@ public:
 
     // Building. `application` is what the callbacks will be given for the new node.
 
-    /// Adds a geometry of the kind that `g_identify` answers.
+    /// Adds a geometry of the kind that `g_identify` answers. Without an application pointer it has no shape,
+    /// and takes no dimension.
     g_node *add_g(void *application);
     /// Adds a dimension of the type that `dimension_type` answers; null when it cannot join such geometries.
     d_node *add_d(void *application, g_node *g1, g_node *g2);
@@ -99,7 +100,8 @@ public:
                                 solve_mode mode = GRX_STANDARD_SOLVE);
     /// One step of a drag, which lasts for as long as the same geometries are dragged in the same way. For
     /// each geometry: its `drag_type`, its whole motion since the drag began as a 3 x 3 matrix, and a value
-    /// where the type changes a radius. `result` may be null and receives a `drag_result`.
+    /// where the type changes a radius. `result` may be null and receives a `drag_result`. A circle may be
+    /// listed twice, as GRX_DT_GENERAL and as GRX_DT_RADIUS; of any other repetition only the first counts.
     evaluation_type dynamic_evaluate(int count, g_node *const *nodes, const double *const *matrices,
                                      const double *values, const int *drag_types, int *result,
                                      drag_request request, solve_mode mode);

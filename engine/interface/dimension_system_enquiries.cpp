@@ -237,7 +237,7 @@ void *dimension_system::application_pointer_d(d_node *d) const { return applicat
 void *dimension_system::application_pointer_r(r_node *r) const { return application_pointer_of(*impl_, r); }
 
 void dimension_system::change_g_pointer(g_node *g, void *application) {
-    g_node *geometry = api_call::change(*impl_).node_of(g);
+    g_node *geometry = api_call::lookup(*impl_).node_of(g);
     if (!geometry)
         return;
     geometry->shape->application_geometry = application;
@@ -246,12 +246,12 @@ void dimension_system::change_g_pointer(g_node *g, void *application) {
 }
 
 void dimension_system::change_d_pointer(d_node *d, void *application) {
-    if (d_node *dimension = api_call::change(*impl_).node_of(d))
+    if (d_node *dimension = api_call::lookup(*impl_).node_of(d))
         dimension->access->application = application;
 }
 
 void dimension_system::change_r_pointer(r_node *r, void *application) {
-    if (r_node *radius = api_call::change(*impl_).node_of(r))
+    if (r_node *radius = api_call::lookup(*impl_).node_of(r))
         radius->access->application = application;
 }
 

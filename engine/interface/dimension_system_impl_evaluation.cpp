@@ -22,7 +22,7 @@ constexpr int first_selective_call = 3;
 
 int count_of(geometry_list listed) { return static_cast<int>(listed.size()); }
 
-/// The partitions are prepared and finished in the reverse of the order in which they are solved.
+/// An order is a stack: the partitions are prepared and finished from its last one.
 template <class Step>
 void for_each_backwards(const std::vector<node_graph *> &order, Step step) {
     for (node_graph *partition : order | std::views::reverse) {
@@ -167,12 +167,15 @@ evaluation_type dimension_system_impl::solve_partitions(const partition_order &o
         return GRX_NOT_EVAL;
     }
 
+    partition_order solving = order;
+    if (operation == OPERATION_RE_EVALUATE || operation == OPERATION_DYNAMIC_EVALUATE)
+        std::ranges::reverse(solving);
     int incremental = skipped;
-    for (auto next = order.begin(); next != order.end(); ++next) {
+    for (auto next = solving.begin(); next != solving.end(); ++next) {
         const partition_frame frame(**next);
         incremental += solve(**next) ? 1 : 0;
         if (check_abort() || !can_hand_over_solution(**next))
-            return abandon({order.begin(), next + 1});
+            return abandon({solving.begin(), next + 1});
     }
     finish_partitions(order);
     if (context.thrown)
@@ -207,6 +210,7 @@ evaluation_type dimension_system_impl::re_evaluate(geometry_list listed, bool in
 
     // An application that marks its changes is trusted to have marked all of them.
     partition_order order = list_partitions();
+    std::ranges::reverse(order);
     int skipped = 0;
     if (count_call(re_evaluate_cache_, incremental, mode) >= first_selective_call &&
         std::ranges::any_of(order, has_marked_changes))
@@ -260,9 +264,8 @@ m_and_e_result dimension_system_impl::move_and_evaluate(geometry_list listed, co
 
 drag_report dimension_system_impl::drag(const drag_call &call) {
     const bool is_whole_motion = call.form == drag_call::whole_motion;
-    re_evaluate_cache_.reset();
-    if (!is_whole_motion)
-        dynamic_evaluate_cache_.reset();
+    if (is_whole_motion)
+        re_evaluate_cache_.reset();
     if (!begin_evaluation())
         return {};
 

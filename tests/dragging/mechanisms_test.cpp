@@ -140,7 +140,7 @@ struct arm_on_truss : sketch {
     }
 };
 
-TEST(long_drag, asks_the_application_only_about_what_moves) {
+TEST(long_drag, asks_the_application_only_for_the_geometry_that_moves) {
     static int questions;
     arm_on_truss drawing;
     frustum_functions table = sketch::callbacks();
@@ -168,6 +168,21 @@ TEST(long_drag, reports_a_late_failure_as_it_does_an_early_one_and_recovers) {
         for (std::size_t i = 0; i < late.dimensions().size(); ++i)
             ASSERT_EQ(late.status(late.dimensions()[i]), early.status(early.dimensions()[i]));
     }
+}
+
+TEST(long_drag, notices_what_the_application_has_changed_without_a_word) {
+    arm_on_truss with_new_value;
+    with_new_value.pull(6, 1.0);
+    with_new_value.dimensions()[10].value *= 1.01;
+    EXPECT_EQ(with_new_value.pull(1, 1.0), GRX_DRAG_FAILED);
+    EXPECT_EQ(with_new_value.breach_after_solve(), "");
+
+    arm_on_truss redrawn;
+    redrawn.engine().set_option(GRX_OP_CACHE_FRUSTUM_OFF);
+    redrawn.pull(6, 1.0);
+    redrawn.truss[10]->position.x += 0.1;
+    EXPECT_EQ(redrawn.pull(1, 1.0), GRX_DRAG_FAILED);
+    EXPECT_EQ(redrawn.breach_after_solve(), "");
 }
 
 TEST(long_drag, follows_a_value_that_is_changed_on_the_way) {

@@ -162,6 +162,7 @@ TEST_F(triangle, does_not_count_as_solved_when_a_point_protected_late_had_to_mov
     apex->SetProtection(PROTECTION_FIXED);
     EXPECT_EQ(change(from_left, 6), S_FALSE);
     EXPECT_TRUE(is_at(apex, 4, 3));
+    EXPECT_EQ(from_left->GetDiagnostic(), NotConsistent);
 }
 
 TEST_F(triangle, does_not_count_as_solved_when_a_curve_with_a_protected_support_had_to_move) {
@@ -197,6 +198,17 @@ TEST_F(triangle, reports_an_end_that_cannot_reach_its_fixed_point) {
     left->PutPoint({0, -1});
     EXPECT_EQ(solve(), E_UNEXPECTED);
     EXPECT_EQ(solve(), E_UNEXPECTED);
+}
+
+TEST_F(host_sketch, a_point_away_from_a_line_of_no_length_is_not_its_middle) {
+    const auto begin = point(0, 0), end = point(4, 0), middle = point(61, 0);
+    const auto halving = relate(MidPoint, side(begin, end), middle);
+    end->PutPoint({0, 0});
+    relate(Reference, begin);
+    relate(Reference, end);
+    dimension(Distance, 61, begin, middle);
+    EXPECT_EQ(solve(), S_FALSE);
+    EXPECT_EQ(halving->GetDiagnostic(), NotConsistent);
 }
 
 TEST_F(triangle, swaps_the_side_of_a_distance) {
@@ -331,6 +343,22 @@ TEST_F(moving, so_far_that_rounding_would_break_the_constraints_is_refused) {
     EXPECT_TRUE(is_at(second, 3, 0));
 }
 
+TEST_F(moving, a_group_without_outside_constraints_is_scaled_only_while_it_has_no_length) {
+    const auto end = point(10, 0);
+    const auto bar = side(point(0, 0), end);
+    const auto length = dimension(Length, 10, bar);
+    QEBQZMathTransformation doubling;
+    const double coefficients[6] = {2, 0, 0, 2, 0, 0};
+    doubling.SetCoef(coefficients);
+    ASSERT_EQ(editor().SetGroup({bar}, 1), S_OK);
+    EXPECT_EQ(editor().Transform(doubling, Standard, nullptr), E_INVALIDARG);
+    EXPECT_TRUE(is_at(end, 10, 0));
+
+    length->SetCstMode(Measured);
+    EXPECT_EQ(editor().Transform(doubling, Standard, nullptr), S_OK);
+    EXPECT_TRUE(is_at(end, 20, 0));
+}
+
 TEST_F(moving, one_circle_can_change_its_radius) {
     const auto ring = circle(0, 5, 5);
     relate(Tangency, ring, horizontal());
@@ -339,6 +367,23 @@ TEST_F(moving, one_circle_can_change_its_radius) {
         ASSERT_EQ(drag_by(3, radius - 5, &radius), S_OK);
         EXPECT_TRUE(is_near(ring->GetCenter(), {3, radius}));
         EXPECT_NEAR(ring->GetRadius(), radius, 1e-6);
+    }
+}
+
+TEST_F(moving, a_circle_takes_a_radius_that_nothing_forces_whether_or_not_its_centre_can_follow) {
+    for (const bool is_held : {false, true}) {
+        const auto ring = circle(0, 5, 10);
+        const auto centre = point(0, 5);
+        relate(Concentricity, ring, centre);
+        if (is_held)
+            relate(Reference, centre);
+        ASSERT_EQ(editor().SetGroup({ring}, 0), S_OK);
+        for (const double shift : {0.0, 1.0, 2.0}) {
+            const double radius = 15 + shift;
+            ASSERT_EQ(drag_by(shift, 0, &radius), S_OK);
+            EXPECT_NEAR(ring->GetRadius(), radius, 1e-6);
+            EXPECT_TRUE(is_at(centre, is_held ? 0 : shift, 5));
+        }
     }
 }
 

@@ -17,6 +17,8 @@ bool is_collection(geometry_type_code kind) {
 bool has_centre(geometry_type_code kind) { return fold_kind(kind) == GRX_POINT || kind == GRX_ELLIPSE; }
 bool two_kinds_allowed(dimension_type_code type, const solve_geometry &first, const solve_geometry &second) {
     const auto [lower, higher] = std::minmax(first.kind, second.kind);
+    if (lower == GRX_AUXILIARY || higher == GRX_AUXILIARY)
+        return false;
     const bool has_value = lower == GRX_VALUE || higher == GRX_VALUE;
     switch (type) {
     case GRX_DISTANCE:

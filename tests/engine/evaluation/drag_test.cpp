@@ -88,10 +88,47 @@ TEST(drag, undo_takes_back_one_step_or_the_whole_drag) {
     expect_at(drawing.b, drawing.crank_end_towards({1.1, 0.0}));
 }
 
-TEST(drag, a_specific_drag_succeeds_exactly_when_the_place_is_reached) {
+TEST(drag, a_specific_drag_succeeds_exactly_when_the_whole_motion_is_made) {
     linkage drawing;
-    EXPECT_EQ(drawing.drag_exactly(drawing.b, motion({}, -0.1, {0.0, 0.0})), GRX_DRAG_SUCCEEDED);
+    EXPECT_EQ(drawing.drag_exactly(drawing.b, motion({-2.0, 0.0})), GRX_DRAG_SUCCEEDED);
     EXPECT_EQ(drawing.drag_exactly(drawing.b, motion({1.0, 0.0})), GRX_DRAG_FAILED);
+    EXPECT_EQ(drawing.drag_exactly(drawing.b, motion({}, -0.1, {0.0, 0.0})), GRX_DRAG_FAILED)
+        << "the point is in its place, but has not turned";
+}
+
+TEST(drag, leaves_a_sketch_whose_freedoms_can_be_asked_for_and_goes_on_afterwards) {
+    linkage drawing;
+    geometry &tail = drawing.point({12.0, 9.0});
+    drawing.distance(drawing.c, tail, 5.0);
+    drawing.engine().evaluate();
+    const auto check = [&](const geometry &from, const geometry &to) {
+        return drawing.engine().check_type(GRX_DISTANCE, from.handle, to.handle);
+    };
+    for (const double x : {0.2, 0.4, 0.6, 0.8, 1.0}) {
+        drawing.drag(drawing.b, motion({x, 0.0}));
+        expect_at(drawing.b, drawing.crank_end_towards({x, 0.0}));
+        EXPECT_EQ(check(drawing.a, drawing.b), GRX_CHECK_NOT_POSSIBLE);
+        EXPECT_EQ(check(drawing.b, drawing.c), GRX_CHECK_NOT_POSSIBLE);
+        EXPECT_EQ(check(drawing.d, drawing.b), GRX_CHECK_POSSIBLE);
+        EXPECT_EQ(check(drawing.b, tail), GRX_CHECK_POSSIBLE);
+        EXPECT_EQ(drawing.breach_after_solve() + drawing.untold_status(), "");
+    }
+    drawing.undo(GRX_UNDO_TO_INITIAL);
+    expect_at(drawing.c, {9.0, 5.0});
+}
+
+TEST(drag, does_not_turn_to_iteration_when_that_is_switched_off) {
+    for (const bool may_iterate : {true, false}) {
+        sketch arm;
+        arm.engine().set_non_algebraic(may_iterate);
+        geometry &elbow = arm.point({0.0, 4.0}), &wrist = arm.point({3.0, 8.0}),
+                 &hand = arm.point({7.0, 5.0});
+        arm.distance(arm.fix(arm.point({0.0, 0.0})), elbow, 4.0);
+        arm.distance(elbow, wrist, 5.0);
+        arm.distance(wrist, hand, 5.0);
+        arm.drag(hand, motion({5.0, -5.0}));
+        EXPECT_EQ(arm.last_drag_result(), may_iterate ? GRX_DRAG_SUCCEEDED : GRX_DRAG_FAILED);
+    }
 }
 
 TEST(drag, the_older_entry_moves_on_from_the_last_step) {

@@ -130,6 +130,25 @@ TEST(evaluation, numbers_that_are_not_finite_move_nothing_and_leave_the_instance
 
 int polls_until_abort = 0;
 
+TEST(evaluation, works_as_far_out_as_rounding_stays_below_the_resolution) {
+    sketch drawing(1e-8, 1000.0);
+    geometry &near = drawing.point({1.0, 1.0});
+    drawing.add(GRX_COINCIDENT, {&near, &drawing.fix(drawing.line({1e6, 0.0}, {1.0, 0.0}))});
+    drawing.distance(drawing.fix(drawing.point({5e5, 0.0})), drawing.point({5e5 + 8.0, 1.0}), 10.0);
+    drawing.engine().evaluate();
+    EXPECT_TRUE(drawing.is_solved());
+    EXPECT_EQ(drawing.breach_after_solve(), "");
+    EXPECT_NEAR(near.position.x, 1.0, 1e-8);
+}
+
+TEST(evaluation, blames_the_dimensions_on_fixed_geometry_that_cannot_be_resolved) {
+    sketch drawing(1e-8, 1000.0);
+    geometry &line = drawing.fix(drawing.line({1e12, 0.0}, {1.0, 0.0}));
+    const dimension &on_it = drawing.add(GRX_COINCIDENT, {&drawing.point({1.0, 1.0}), &line});
+    drawing.engine().evaluate();
+    EXPECT_EQ(drawing.status(on_it), D_NOT_CONSISTENT_UNKNOWN);
+}
+
 TEST(evaluation, an_abort_at_any_poll_moves_nothing_and_the_next_evaluation_works) {
     for (const bool dragging : {false, true}) {
         for (int allowed = 0;; ++allowed) {

@@ -68,9 +68,6 @@ protected:
         engine.reset_g(g);
         engine.reset_d(d);
         engine.reset_r(r);
-        engine.change_g_pointer(g, nullptr);
-        engine.change_d_pointer(d, nullptr);
-        engine.change_r_pointer(r, nullptr);
         engine.erase_r(r);
         engine.erase_d(d);
         engine.erase_g(g);
@@ -80,6 +77,9 @@ protected:
         const std::vector<figure> before = figures();
         drawing.records_calls = true;
         expect_changes_refused(g, d, r);
+        engine.change_g_pointer(g, nullptr);
+        engine.change_d_pointer(d, nullptr);
+        engine.change_r_pointer(r, nullptr);
         EXPECT_EQ(engine.status_g(g), G_UNKNOWN);
         EXPECT_EQ(engine.status_d(d), D_UNKNOWN);
         EXPECT_EQ(engine.status_r(r), D_UNKNOWN);
@@ -192,6 +192,24 @@ TEST_F(bad_input, geometry_of_no_known_kind) {
     expect_to_solve();
 }
 
+TEST_F(bad_input, geometry_without_an_application_pointer_takes_no_part) {
+    frustum_functions table = sketch::callbacks();
+    table.erased_node = [](node_type type, void *node, void *application) {
+        if (application)
+            sketch::callbacks().erased_node(type, node, application);
+    };
+    use(table);
+    g_node *const shapeless = engine.add_g(nullptr);
+    ASSERT_NE(shapeless, nullptr);
+    EXPECT_EQ(engine.add_d(&ac, shapeless, c.handle), nullptr);
+    for (int time = 0; time < 2; ++time)
+        expect_to_solve();
+    EXPECT_EQ(engine.application_pointer_g(shapeless), nullptr);
+    EXPECT_NE(engine.evaluate(1, &shapeless, GRX_MINIMUM_MOVE_SOLVE), GRX_NOT_EVAL);
+    engine.erase_g(shapeless);
+    expect_to_solve();
+}
+
 TEST_F(bad_input, numbers_that_are_not_finite_are_refused_when_added) {
     for (const double bad : {not_a_number, infinity, -infinity}) {
         EXPECT_TRUE(drawing.point({bad, 0}).erased);
@@ -301,6 +319,9 @@ TEST_F(bad_input, changes_from_inside_a_callback_are_refused_and_enquiries_answe
         EXPECT_EQ(engine.status_g(a.handle), G_FIXED);
         EXPECT_EQ(engine.get_d_of_g(c.handle, 0, nullptr, nullptr), 3);
         engine.enquire_transform(c.handle, nullptr, nullptr, nullptr, nullptr);
+        engine.change_d_pointer(ac.handle, &bc);
+        EXPECT_EQ(engine.application_pointer_d(ac.handle), &bc);
+        engine.change_d_pointer(ac.handle, &ac);
         hook = self;
     };
     const std::function<void()> installs[] = {[&] { intercept<&frustum_functions::point_point>(); },

@@ -166,6 +166,19 @@ TEST_F(circles_on_a_line, the_transform_of_the_last_evaluation_can_be_read_back)
     EXPECT_NEAR(grown, 1, 1e-12);
 }
 
+TEST(dimension_system, an_erased_circle_reports_its_dimensions_then_its_radius_then_itself) {
+    sketch drawing;
+    geometry &ring = drawing.circle({0, 0}, 1);
+    const dimension &radius = drawing.add(GRX_RADIUS, {&ring}, 1);
+    const dimension &centred = drawing.add(GRX_CONCENTRIC, {&ring, &drawing.point({0, 0})});
+    drawing.records_calls = true;
+    drawing.erase(ring);
+    std::vector<const sketch_object *> reported;
+    for (const callback_record &call : drawing.calls)
+        reported.push_back(call.object);
+    EXPECT_EQ(reported, (std::vector<const sketch_object *>{&centred, &radius, &ring}));
+}
+
 TEST(enumeration_names, name_what_applications_see_and_nothing_else) {
     EXPECT_STREQ(g_status_name(G_FIXED), "G_FIXED");
     EXPECT_STREQ(g_status_name(G_FIXED, true), "G_FIXD");
