@@ -82,7 +82,9 @@ public:
 
     /// Set by the dimension that owns the handle: solving must leave the point where it is.
     bool held = false;
-    bool is_fixed() const { return held; }
+    /// The same for a whole evaluation: the parameter is fixed.
+    bool used = false;
+    bool is_fixed() const { return held || used; }
 
     curve_end_tag tag() const { return is_fixed() ? END_NONE : end_tag; }
     void set_tag(curve_end_tag end);

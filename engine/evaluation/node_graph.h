@@ -173,6 +173,7 @@ public:
     void list_geometries(std::vector<g_node *> &found);
     void list_dimensions(std::vector<d_node *> &found);
     void list_radii(std::vector<r_node *> &found);
+    void list_parameters(std::vector<p_node *> &found);
 
     // Services for planning and solving
 
@@ -262,6 +263,16 @@ private:
     void save_statuses();
     void swap_statuses(report_basis copy);
     void flag_parameters_changed();
+    template <class Action>
+    void for_each_parameter(Action action) {
+        if (has_curves())
+            for_each_geometry([&action](g_node &geometry) {
+                for (p_node *parameter : geometry.p_nodes)
+                    action(*parameter);
+            });
+    }
+    /// Whether the evaluation has counted an ellipse or another curve.
+    bool has_curves() const;
 
     // Stages (node_graph_stages.cpp)
 

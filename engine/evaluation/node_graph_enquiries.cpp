@@ -1,6 +1,7 @@
 #include "engine/evaluation/node_graph.h"
 
 #include "engine/graph/d_node.h"
+#include "engine/graph/p_node.h"
 #include "engine/graph/r_node.h"
 
 #include <algorithm>
@@ -46,6 +47,13 @@ void node_graph::list_radii(std::vector<r_node *> &found) {
         found.push_back(radius);
 }
 
-// not handled yet: listing equations, variables and parameters
+void node_graph::list_parameters(std::vector<p_node *> &found) {
+    for (const d_node *dimension : application_d_list.members<d_node>())
+        for (p_node *parameter : p_nodes_of(*dimension))
+            if (parameter->is_of_application())
+                found.push_back(parameter);
+}
+
+// not handled yet: listing equations and variables
 
 } // namespace sketch_solver

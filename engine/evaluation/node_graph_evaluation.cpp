@@ -4,6 +4,7 @@
 #include "engine/base/evaluation_switches.h"
 #include "engine/graph/chirality_request.h"
 #include "engine/graph/d_node.h"
+#include "engine/graph/p_node.h"
 #include "engine/graph/r_node.h"
 
 #include <algorithm>
@@ -171,6 +172,11 @@ void node_graph::begin_connections() {
                             &application_e_list})
         for (connector *connection : list->members<connector>())
             connection->begin_evaluation();
+    for_each_parameter([](p_node &parameter) { parameter.make_parameter_unknown(); });
+}
+
+bool node_graph::has_curves() const {
+    return context_.ellipse_count + context_.parametric_count + context_.spline_count > 0;
 }
 
 /// Rounding grows with the coordinates, and so does what counts as zero.
@@ -280,6 +286,7 @@ void node_graph::swap_statuses(report_basis copy) {
 
 void node_graph::flag_parameters_changed() {
     for_each_geometry([](g_node &geometry) { geometry.state_flags |= G_INCREMENTAL; });
+    for_each_parameter([](p_node &parameter) { parameter.flags |= P_INCREMENTAL; });
     for (d_node *dimension : in_focus<d_node>(application_d_list))
         dimension->flags |= D_INCREMENTAL;
     for (r_node *radius : in_focus<r_node>(application_r_list))

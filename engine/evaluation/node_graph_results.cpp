@@ -4,6 +4,7 @@
 #include "engine/evaluation/usable_input.h"
 #include "engine/graph/block_decomposition.h"
 #include "engine/graph/d_node.h"
+#include "engine/graph/p_node.h"
 #include "engine/graph/r_node.h"
 #include "engine/placement/geometry/geometry_tests.h"
 
@@ -174,7 +175,8 @@ void node_graph::assign_statuses() {
         if (status_is_resolved(geometry.status))
             geometry.classify_definition(loosely);
     });
-    // not handled yet: parameters, and curves that depend on other geometry
+    for_each_parameter([](p_node &parameter) { parameter.well_defined_status(); });
+    // not handled yet: curves that depend on other geometry
     g_node::refine_definedness_of(resolved_list);
 }
 
@@ -238,6 +240,8 @@ void node_graph::derive_public_statuses() {
                 geometry.record_status(geometry.g_status());
         });
     // not handled yet: the statuses that sets hand on to their members
+
+    for_each_parameter([](p_node &parameter) { parameter.update_status(); });
 
     std::vector<d_node *> directions;
     for_each_dimension([&directions](d_node &dimension) {

@@ -7,6 +7,7 @@
 #include "engine/graph/values/dimension_item.h"
 #include "engine/graph/values/dimension_value_access.h"
 
+#include <array>
 #include <initializer_list>
 #include <memory>
 #include <optional>
@@ -15,6 +16,7 @@
 namespace sketch_solver {
 
 class hub_node;
+class p_node;
 class value_node;
 
 /// Bits of `d_node::flags`.
@@ -112,6 +114,9 @@ public:
 
     /// The connection that took over from this one in the running evaluation, if any.
     d_node *replaced_by = nullptr;
+    /// Those of its ends, in no order, which it owns; a fixed link only names the one that it holds. See
+    /// p_node.h.
+    std::array<p_node *, 2> parameter_nodes{};
 
     // --- Ends ---
 

@@ -4,6 +4,7 @@
 #include "engine/base/solving_context.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/graph_contents.h"
+#include "engine/graph/p_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/planning/refiling.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
@@ -67,6 +68,12 @@ bool both_ends_solved(const d_node &dimension) {
 
 void d_node::remove() {
     const bool of_application = !is_internal();
+    for (p_node *parameter : std::array(parameter_nodes)) {
+        if (parameter && &parameter->dimension == this)
+            parameter->remove();
+        else if (parameter && parameter->fixed_link == this)
+            parameter->fixed_link = nullptr;
+    }
     if (is_referenced())
         for (g_node *geometry : {end_node_1, end_node_2, third_geometry(), pair_2_first(), pair_2_second(),
                                  distance_direction().line, access->directed_data().line})
@@ -161,6 +168,10 @@ bool d_node::retire(node_status final_state) {
     const bool was_retired = first_end->is_disabled() && final_state != RESOLVED;
     if (!was_retired && is_out_of_play())
         return false;
+    // not handled yet: the links of its shared parameters go too
+    for (const p_node *parameter : parameter_nodes)
+        if (parameter && parameter->fixed_link && &parameter->dimension == this)
+            parameter->fixed_link->retire(PRUNED);
     set_state(final_state);
     disable_ends();
     return !was_retired;

@@ -6,6 +6,7 @@
 #include "engine/base/resolution_context.h"
 #include "engine/base/warning_stream.h"
 #include "engine/graph/d_node.h"
+#include "engine/graph/p_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/placement/geometry/dimension_measures.h"
@@ -139,12 +140,21 @@ bool d_node::has_required_measure(check_stage stage) const {
     return std::abs(*measured - required) < linear_resolution();
 }
 
+/// The measure is taken at a fixed parameter, wherever the other geometry is.
+static bool meets_fixed_parameters(const d_node &dimension) {
+    return std::ranges::all_of(dimension.parameter_nodes, [&](const p_node *parameter) {
+        return !parameter || !parameter->fixed_link || dimension.type == GRX_NORMAL || parameter->is_met();
+    });
+}
+
 bool d_node::holds(check_stage stage) const {
     const solve_geometry &first = *first_end_node()->shape;
     const solve_geometry &second = *second_end_node()->shape;
     switch (type) {
     case GRX_DEPENDENCE:
         return true;
+    case GRX_PARAMETER_LINK:
+        return parameter_nodes[0] && parameter_nodes[0]->is_met();
     case GRX_SYMMETRIC:
         return are_symmetric(first, second, *third_geometry()->shape);
     case GRX_SYMMETRIC_SPOKE:
@@ -163,7 +173,7 @@ bool d_node::holds(check_stage stage) const {
     default:
         // not handled yet: patterns, equal parameters and spline conditions; they have no measure, and so
         // fail
-        return has_required_measure(stage);
+        return has_required_measure(stage) && meets_fixed_parameters(*this);
     }
 }
 

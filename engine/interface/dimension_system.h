@@ -17,6 +17,7 @@ class dimension_system_impl;
 // hands them back; it never looks behind them.
 class g_node;
 class d_node;
+class p_node;
 class r_node;
 class v_node;
 
@@ -70,11 +71,17 @@ public:
     /// Makes the distance between `g1` and `g2` equal to that between `g3` and `g4`.
     d_node *add_d4(void *application, g_node *g1, g_node *g2, g_node *g3, g_node *g4);
     r_node *add_r(void *application, g_node *g);
+    /// The parameter at which `d` meets the ellipse or curve `g`; the same node at every call. Null unless
+    /// `d` has a help point or a help parameter on `g`. It is erased with `d`.
+    p_node *parameter_node(void *application, g_node *g, d_node *d);
+    /// Holds the parameter where the help says, or lets go of one that is held.
+    void fix_p(p_node *p);
 
     /// Erases the geometry and all dimensions on it.
     void erase_g(g_node *g);
     void erase_d(d_node *d);
     void erase_r(r_node *r);
+    void erase_p(p_node *p);
 
     /// Fixes the geometry, or frees it if it is fixed.
     void fix(g_node *g);
@@ -136,6 +143,7 @@ public:
     void reset_g(g_node *g);
     void reset_d(d_node *d);
     void reset_r(r_node *r);
+    void reset_p(p_node *p);
 
     /// Asks the next evaluation for the other solution of `d`, on the side of `g1` and `g2` where they are
     /// given.
@@ -149,6 +157,7 @@ public:
     g_status_code status_g(g_node *g) const;
     d_status_code status_d(d_node *d) const;
     d_status_code status_r(r_node *r) const;
+    g_status_code status_p(p_node *p) const;
     /// A mask of `underdefined_bits`; -1 for a geometry that no evaluation has classified.
     int underdefined_status(g_node *g) const;
 
@@ -157,6 +166,7 @@ public:
     evaluation_type last_evaluation_type_g(g_node *g) const;
     evaluation_type last_evaluation_type_d(d_node *d) const;
     evaluation_type last_evaluation_type_r(r_node *r) const;
+    evaluation_type last_evaluation_type_p(p_node *p) const;
 
     /// What the last evaluation did to the geometry, as a 3 x 3 matrix, changes of its radii and a scale.
     /// Outputs may be null. Answers a mask of `transform_part_bits`.
@@ -175,19 +185,26 @@ public:
     int list_g_nodes(int size, g_node **nodes, void **applications) const;
     int list_d_nodes(int size, d_node **nodes, v_node **variables, void **applications) const;
     int list_r_nodes(int size, r_node **nodes, v_node **variables, void **applications) const;
+    int list_p_nodes(int size, p_node **nodes, void **applications) const;
     /// The geometries that share a dimension with `g`.
     int get_g_of_g(g_node *g, int size, g_node **nodes, void **applications) const;
     int get_d_of_g(g_node *g, int size, d_node **nodes, void **applications) const;
     int get_r_of_g(g_node *g, int size, r_node **nodes, void **applications) const;
     int get_g_of_d(d_node *d, int size, g_node **nodes, void **applications) const;
     int get_g_of_r(r_node *r, g_node **node, void **application) const;
+    int get_p_of_g(g_node *g, int size, p_node **nodes, void **applications) const;
+    int get_p_of_d(d_node *d, int size, p_node **nodes, void **applications) const;
+    int get_d_of_p(p_node *p, int size, d_node **nodes, void **applications) const;
+    int get_g_of_p(p_node *p, g_node **node, void **application) const;
 
     void *application_pointer_g(g_node *g) const;
     void *application_pointer_d(d_node *d) const;
     void *application_pointer_r(r_node *r) const;
+    void *application_pointer_p(p_node *p) const;
     void change_g_pointer(g_node *g, void *application);
     void change_d_pointer(d_node *d, void *application);
     void change_r_pointer(r_node *r, void *application);
+    void change_p_pointer(p_node *p, void *application);
 
 private:
     /// The engine's own tests look at the graph behind the handles.

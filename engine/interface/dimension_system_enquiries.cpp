@@ -3,6 +3,7 @@
 #include "engine/base/status_version.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/graph/d_node.h"
+#include "engine/graph/p_node.h"
 #include "engine/graph/r_node.h"
 #include "engine/graph/visit_mark.h"
 #include "engine/interface/api_call.h"
@@ -17,13 +18,21 @@ namespace {
 
 void *application_of(const g_node &geometry) { return geometry.application_geometry(); }
 void *application_of(const connector &connection) { return connection.access->application; }
+void *application_of(const p_node &parameter) { return parameter.application; }
 
 bool has_no_status(const g_node &geometry) { return geometry.has_no_public_status(); }
 bool has_no_status(const connector &connection) { return connection.statuses_clear(); }
+bool has_no_status(const p_node &parameter) { return parameter.has_no_public_status(); }
 
 bool was_solved_incrementally(const g_node &geometry) { return (geometry.state_flags & G_INCREMENTAL) != 0; }
 bool was_solved_incrementally(const d_node &dimension) { return dimension.has_flag(D_INCREMENTAL); }
 bool was_solved_incrementally(const r_node &radius) { return radius.incremental; }
+bool was_solved_incrementally(const p_node &parameter) { return (parameter.flags & P_INCREMENTAL) != 0; }
+
+std::vector<p_node *> known_to_application(std::vector<p_node *> parameters) {
+    std::erase_if(parameters, [](const p_node *parameter) { return !parameter->is_of_application(); });
+    return parameters;
+}
 
 template <class Node>
 auto status_of(dimension_system_impl &impl, Node *handle) {
@@ -149,6 +158,7 @@ std::vector<g_node *> without_repeats(std::vector<g_node *> geometries) {
 g_status_code dimension_system::status_g(g_node *g) const { return status_of(*impl_, g); }
 d_status_code dimension_system::status_d(d_node *d) const { return status_of(*impl_, d); }
 d_status_code dimension_system::status_r(r_node *r) const { return status_of(*impl_, r); }
+g_status_code dimension_system::status_p(p_node *p) const { return status_of(*impl_, p); }
 
 int dimension_system::underdefined_status(g_node *g) const {
     const g_node *geometry = api_call::lookup(*impl_).node_of(g);
@@ -164,6 +174,9 @@ evaluation_type dimension_system::last_evaluation_type_d(d_node *d) const {
 }
 evaluation_type dimension_system::last_evaluation_type_r(r_node *r) const {
     return last_evaluation_type_of(*impl_, r);
+}
+evaluation_type dimension_system::last_evaluation_type_p(p_node *p) const {
+    return last_evaluation_type_of(*impl_, p);
 }
 
 int dimension_system::enquire_transform(g_node *g, double *matrix, double *offset_1, double *offset_2,
@@ -206,6 +219,10 @@ int dimension_system::list_r_nodes(int size, r_node **nodes, v_node **variables,
     return list_nodes<r_node>(*impl_, &node_graph::list_radii, {size, nodes, applications}, variables);
 }
 
+int dimension_system::list_p_nodes(int size, p_node **nodes, void **applications) const {
+    return list_nodes<p_node>(*impl_, &node_graph::list_parameters, {size, nodes, applications});
+}
+
 int dimension_system::get_g_of_g(g_node *g, int size, g_node **nodes, void **applications) const {
     return list_tied(*impl_, g, node_output<g_node>{size, nodes, applications}, [](g_node &geometry) {
         return without_repeats(representatives(on_all_versions(geometry, &g_node::enquire_dependants)));
@@ -232,9 +249,30 @@ int dimension_system::get_g_of_r(r_node *r, g_node **node, void **application) c
                      [](r_node &radius) { return radius.g_of_r(); });
 }
 
+int dimension_system::get_p_of_g(g_node *g, int size, p_node **nodes, void **applications) const {
+    return list_tied(*impl_, g, node_output<p_node>{size, nodes, applications},
+                     [](g_node &geometry) { return known_to_application(geometry.p_nodes); });
+}
+
+int dimension_system::get_p_of_d(d_node *d, int size, p_node **nodes, void **applications) const {
+    return list_tied(*impl_, d, node_output<p_node>{size, nodes, applications},
+                     [](d_node &dimension) { return known_to_application(p_nodes_of(dimension)); });
+}
+
+int dimension_system::get_d_of_p(p_node *p, int size, d_node **nodes, void **applications) const {
+    return list_tied(*impl_, p, node_output<d_node>{size, nodes, applications},
+                     [](p_node &parameter) { return std::vector{&parameter.dimension}; });
+}
+
+int dimension_system::get_g_of_p(p_node *p, g_node **node, void **application) const {
+    return list_tied(*impl_, p, node_output<g_node>{1, node, application},
+                     [](p_node &parameter) { return std::vector{&parameter.curve}; });
+}
+
 void *dimension_system::application_pointer_g(g_node *g) const { return application_pointer_of(*impl_, g); }
 void *dimension_system::application_pointer_d(d_node *d) const { return application_pointer_of(*impl_, d); }
 void *dimension_system::application_pointer_r(r_node *r) const { return application_pointer_of(*impl_, r); }
+void *dimension_system::application_pointer_p(p_node *p) const { return application_pointer_of(*impl_, p); }
 
 void dimension_system::change_g_pointer(g_node *g, void *application) {
     g_node *geometry = api_call::lookup(*impl_).node_of(g);
@@ -253,6 +291,11 @@ void dimension_system::change_d_pointer(d_node *d, void *application) {
 void dimension_system::change_r_pointer(r_node *r, void *application) {
     if (r_node *radius = api_call::lookup(*impl_).node_of(r))
         radius->access->application = application;
+}
+
+void dimension_system::change_p_pointer(p_node *p, void *application) {
+    if (p_node *parameter = api_call::change(*impl_).node_of(p))
+        parameter->application = application;
 }
 
 } // namespace sketch_solver

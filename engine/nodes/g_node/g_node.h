@@ -40,6 +40,7 @@ class linear_pattern_node;
 class node_functor;
 class graph_contents;
 class numeric_cluster;
+class p_node;
 class pattern_node;
 class r_node;
 class rigid_proxy_node;
@@ -170,6 +171,7 @@ public:
     reference_record references;
     std::vector<g_node *> owned_nodes;  ///< its images in split parts, and dependent curves; newest first
     std::vector<g_node *> split_copies; ///< its copies in other partitions, oldest first
+    std::vector<p_node *> p_nodes;      ///< the parameter nodes on this curve, oldest first
     std::unique_ptr<shape_follower> shape_hook;
 
     // ==== Kind ====

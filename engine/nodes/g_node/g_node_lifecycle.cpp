@@ -3,6 +3,7 @@
 #include "engine/base/callback_dispatch.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/graph_contents.h"
+#include "engine/graph/p_node.h"
 #include "engine/nodes/auxiliary/shape_follower.h"
 #include "engine/nodes/drag/drag_record.h"
 #include "engine/nodes/splitting/split_copy_node.h"
@@ -33,7 +34,9 @@ void g_node::remove() {
 
     remove_connections_on(links);
     remove_connections_on(radius_links);
-    // not handled yet: the offset curves, parameter nodes and equation terms on the node
+    while (!p_nodes.empty())
+        p_nodes.back()->remove();
+    // not handled yet: the offset curves and equation terms on the node
 
     for (g_node *copy : split_copies)
         static_cast<split_copy_node *>(copy)->source_ = nullptr;
@@ -55,6 +58,8 @@ void g_node::reset() {
     group = nullptr;
     drag.reset();
     shape_hook.reset();
+    for (p_node *parameter : p_nodes)
+        parameter->reset_links();
 }
 
 // ---- Order ----

@@ -25,7 +25,7 @@ bool g_node::has_no_references() const {
            links.empty() && radius_links.empty() && split_copies.empty();
 }
 
-// not handled yet: the enquiries for the equations, parameters and offset curves of a geometry
+// not handled yet: the enquiries for the equations and offset curves of a geometry
 
 std::vector<g_node *> g_node::enquire_dependants() {
     visited_set<g_node> found;

@@ -2,6 +2,7 @@
 
 #include "engine/base/solving_context.h"
 #include "engine/graph/d_node.h"
+#include "engine/graph/p_node.h"
 #include "engine/nodes/auxiliary/shape_follower.h"
 #include "engine/nodes/drag/drag_record.h"
 #include "engine/placement/geometry/geometry_changes.h"
@@ -298,7 +299,8 @@ void g_node::report_status(bool against_saved) {
     notify_g_status(against_saved ? saved_public_status : reported_public_status, public_status, *shape);
     notify_underdefined_status(against_saved ? saved_underdefined_word : reported_underdefined_word,
                                underdefined_word, *shape);
-    // not handled yet: the parameter nodes on a curve, here and wherever its state is saved, swapped or reset
+    for (const p_node *parameter : p_nodes)
+        parameter->report_status(against_saved);
 }
 
 void g_node::reset_public_status(changed_mode change) {
@@ -320,18 +322,24 @@ void g_node::save_state() {
     saved_status = status;
     saved_public_status = public_status;
     saved_underdefined_word = underdefined_word;
+    for (p_node *parameter : p_nodes)
+        parameter->save_state();
 }
 
 void g_node::swap_saved_state() {
     swap_status(*this, saved_status);
     std::swap(public_status, saved_public_status);
     std::swap(underdefined_word, saved_underdefined_word);
+    for (p_node *parameter : p_nodes)
+        parameter->swap_saved_state();
 }
 
 void g_node::swap_reported_state() {
     swap_status(*this, reported_status);
     std::swap(public_status, reported_public_status);
     std::swap(underdefined_word, reported_underdefined_word);
+    for (p_node *parameter : p_nodes)
+        parameter->swap_reported_state();
 }
 
 // ---- Resets ----
@@ -348,6 +356,8 @@ void g_node::reset_solution() {
     saved_status = reported_status = status;
     saved_public_status = reported_public_status = public_status;
     saved_underdefined_word = reported_underdefined_word = underdefined_word;
+    for (p_node *parameter : p_nodes)
+        parameter->reset_solution();
     forget_result(*this);
 
     status = UNRESOLVED;

@@ -75,9 +75,9 @@ void notify_g_status(g_status_code old_status, g_status_code new_status, const s
         frustum::g_status(old_status, new_status, shape.application_geometry);
 }
 
-void notify_p_status(g_status_code old_status, g_status_code new_status, p_node &parameter) {
+void notify_p_status(g_status_code old_status, g_status_code new_status, void *application) {
     if (old_status != new_status)
-        frustum::p_status(old_status, new_status, &parameter);
+        frustum::p_status(old_status, new_status, application);
 }
 
 void notify_underdefined_status(int old_bits, int new_bits, const solve_geometry &shape) {

@@ -7,7 +7,6 @@
 
 namespace sketch_solver {
 
-class p_node;
 class solve_geometry;
 
 /// Hands over the scale, motion and radii that the current transform holds, each only if it changed.
@@ -19,7 +18,7 @@ bool can_report_solved_geometry(const solve_geometry &shape);
 
 /// The notices are sent only when the two values differ.
 void notify_g_status(g_status_code old_status, g_status_code new_status, const solve_geometry &shape);
-void notify_p_status(g_status_code old_status, g_status_code new_status, p_node &parameter);
+void notify_p_status(g_status_code old_status, g_status_code new_status, void *application);
 
 /// The words are `underdefined_bits`, or negative for "not classified", which the application sees as 0.
 void notify_underdefined_status(int old_bits, int new_bits, const solve_geometry &shape);
