@@ -15,8 +15,9 @@ namespace sketch_solver {
 namespace {
 
 bool can_be_added(geometry_type_code kind) {
-    // not handled yet: parametric curves and sets
-    return kind == GRX_POINT || kind == GRX_LINE || kind == GRX_CIRCLE || kind == GRX_ELLIPSE;
+    // not handled yet: sets
+    return kind == GRX_POINT || kind == GRX_LINE || kind == GRX_CIRCLE || kind == GRX_ELLIPSE ||
+           kind == GRX_PARAMETRIC;
 }
 
 bool joins_two_geometries(dimension_type_code type) {

@@ -5,6 +5,9 @@
 #include <limits>
 #include <numbers>
 
+#include "tests/support/curve_measures.h"
+#include "tests/support/track.h"
+
 namespace sketch_solver::test {
 
 namespace {
@@ -31,37 +34,13 @@ double nearest_to(double wanted, const candidates &values) {
     return *std::ranges::min_element(values, {}, [wanted](double value) { return std::abs(value - wanted); });
 }
 
-/// How far the figure reaches from its position along a unit vector.
-double reach(const figure &f, vector2 along) {
-    if (is_ellipse(f))
-        return std::hypot(f.radius * dot(along, heading(f)), f.minor_radius * cross(along, heading(f)));
-    return f.kind == GRX_CIRCLE ? std::abs(f.radius) : 0.0;
-}
+double circle_radius(const figure &f) { return f.kind == GRX_CIRCLE ? std::abs(f.radius) : 0.0; }
 
-/// The lengths of the normals from a point to an ellipse.
-candidates normals_to_ellipse(vector2 point, const figure &ellipse) {
-    const vector2 offset = point - ellipse.position;
-    const vector2 local{dot(heading(ellipse), offset), cross(heading(ellipse), offset)};
-    const auto chord = [&](double t) {
-        return vector2{ellipse.radius * std::cos(t), ellipse.minor_radius * std::sin(t)} - local;
-    };
-    const auto recedes = [&](double t) {
-        return dot(chord(t), {-ellipse.radius * std::sin(t), ellipse.minor_radius * std::cos(t)}) > 0.0;
-    };
-
-    constexpr int samples = 360;
-    constexpr int halvings = 60;
+candidates differences(const candidates &from, const candidates &to) {
     candidates lengths;
-    for (int i = 0; i < samples; ++i) {
-        double low = 2.0 * pi * (i + 0.5) / samples, high = 2.0 * pi * (i + 1.5) / samples;
-        if (recedes(low) == recedes(high))
-            continue;
-        for (int k = 0; k < halvings; ++k) {
-            const double middle = 0.5 * (low + high);
-            (recedes(middle) == recedes(low) ? low : high) = middle;
-        }
-        lengths.push_back(chord(low).length());
-    }
+    for (const double first : from)
+        for (const double second : to)
+            lengths.push_back(std::abs(second - first));
     return lengths;
 }
 
@@ -76,18 +55,20 @@ candidates gaps(double between_centres, double first_reach, double second_reach)
 
 /// The lengths of the common normals of two figures. Two lines have one only if they are parallel.
 candidates separations(const figure &a, const figure &b) {
-    if (is_line(a))
-        return gaps(distance_to_line(b.position, a), 0.0, reach(b, heading(a).perpendicular()));
-    if (is_line(b) || (is_ellipse(a) && !is_ellipse(b)))
+    if (is_line(a) && is_line(b))
+        return {distance_to_line(b.position, a)};
+    if (const vector2 across = heading(a).perpendicular(); is_line(a))
+        return differences({dot(a.position, across)}, extremes_along(b, across));
+    if (is_line(b) || (is_curve(a) && !is_curve(b)))
         return separations(b, a);
-    if (is_ellipse(a))
-        return {};
-    if (!is_ellipse(b))
-        return gaps((a.position - b.position).length(), reach(a, {}), reach(b, {}));
+    if (is_curve(a))
+        return common_normals(a, b);
+    if (!is_curve(b))
+        return gaps((a.position - b.position).length(), circle_radius(a), circle_radius(b));
 
     candidates lengths;
-    for (const double normal : normals_to_ellipse(a.position, b))
-        std::ranges::copy(gaps(normal, reach(a, {}), 0.0), std::back_inserter(lengths));
+    for (const double normal : normals_to_curve(a.position, b))
+        std::ranges::copy(gaps(normal, circle_radius(a), 0.0), std::back_inserter(lengths));
     return lengths;
 }
 
@@ -106,15 +87,12 @@ double distance_of(const dimension &distance) {
     if (distance.direction_kind == GRX_PERPENDICULAR_TO_LINE)
         along = along.perpendicular();
     return nearest_to(std::abs(distance.value),
-                      gaps(dot(b.position - a.position, along), reach(a, along), reach(b, along)));
+                      differences(extremes_along(a, along), extremes_along(b, along)));
 }
 
 double inequality(const figure &a, const figure &b, const figure &c, const figure &d) {
-    candidates differences;
-    for (const double first : separations(a, b))
-        for (const double second : separations(c, d))
-            differences.push_back(std::abs(first - second));
-    return worst(nearest_to(0.0, differences), worst(skew(a, b), skew(c, d)));
+    return worst(nearest_to(0.0, differences(separations(a, b), separations(c, d))),
+                 worst(skew(a, b), skew(c, d)));
 }
 
 double angle_between(double a, double b) { return std::abs(std::remainder(a - b, 2.0 * pi)); }
@@ -123,11 +101,13 @@ double angle_between(double a, double b) { return std::abs(std::remainder(a - b,
 
 bool figure::is_finite() const {
     return position.is_finite() && direction.is_finite() && std::isfinite(radius) &&
-           std::isfinite(minor_radius);
+           std::isfinite(minor_radius) && std::ranges::all_of(control_points, &vector2::is_finite);
 }
 
 std::vector<double> figure::numbers() const {
     std::vector<double> all{position.x, position.y};
+    for (std::size_t i = 1; i < control_points.size(); ++i)
+        all.insert(all.end(), {control_points[i].x, control_points[i].y});
     if (is_line(*this) || is_ellipse(*this))
         all.insert(all.end(), {direction.x, direction.y});
     if (kind == GRX_CIRCLE || is_ellipse(*this))
@@ -138,6 +118,8 @@ std::vector<double> figure::numbers() const {
 }
 
 double difference(const figure &a, const figure &b) {
+    if (is_curve(a) && !is_ellipse(a))
+        return curve_difference(a, b);
     const double turned = is_line(a) || is_ellipse(a) ? std::abs(sine_between(a, b)) : 0.0;
     const double shifted = is_line(a) ? distance_to_line(b.position, a) : (a.position - b.position).length();
     return worst(worst(turned, shifted),
@@ -149,6 +131,8 @@ figure mirrored(const figure &original, const figure &axis) {
     figure image = original;
     image.position = axis.position + reflect(original.position - axis.position);
     image.direction = reflect(original.direction);
+    for (vector2 &control : image.control_points)
+        control = axis.position + reflect(control - axis.position);
     return image;
 }
 
@@ -176,6 +160,8 @@ double measure(const dimension &measured) {
         return a.kind == b.kind ? difference(a, b) : nearest_to(0.0, separations(a, b));
     case GRX_TANGENT:
         return nearest_to(0.0, separations(a, b));
+    case GRX_NORMAL:
+        return nearest_to(0.0, gaps_at_right_angles(a, b));
     case GRX_EQUAL_RADIUS:
         return std::abs(a.radius - b.radius);
     case GRX_SYMMETRIC:

@@ -1,6 +1,7 @@
 #include "tests/support/sketch.h"
 
 #include "tests/support/measures.h"
+#include "tests/support/sketch_curves.h"
 
 #include <algorithm>
 #include <cmath>
@@ -54,7 +55,7 @@ struct sketch::frustum {
         geometry &resized = told<geometry>(entry, g, {radius});
         // An undo gives back what the application had, whatever that was.
         if (radius < 0.0 && !caller().is_undoing_)
-            caller().note_breach(std::string(entry) + " hands " + resized.name + " a negative radius");
+            caller().note_breach(resized.name + " is handed a negative radius by " + entry);
         resized.*Radius = radius;
         resized.was_moved = true;
     }
@@ -70,7 +71,9 @@ struct sketch::frustum {
         };
         moved.was_moved = true;
         moved.position = turn(moved.position) + vector2{m[2], m[5]};
-        if (moved.kind == GRX_LINE || moved.kind == GRX_ELLIPSE)
+        for (vector2 &control : moved.control_points)
+            control = turn(control) + vector2{m[2], m[5]};
+        if (moved.kind == GRX_LINE || moved.kind == GRX_ELLIPSE || moved.kind == GRX_PARAMETRIC)
             moved.direction = turn(moved.direction);
     }
 
@@ -113,11 +116,16 @@ frustum_functions sketch::callbacks() {
     table.line_direction = table.ellipse_direction = frustum::direction;
     table.circle_radius = table.ellipse_major_radius = frustum::radius;
     table.ellipse_minor_radius = [](void *g) { return frustum::live<geometry>(g).minor_radius; };
+    serve_parametric_curves(table);
 
     table.dimension_type = [](void *d) { return frustum::live<dimension>(d).type; };
     table.dimension_value = [](void *d) { return frustum::live<dimension>(d).value; };
     table.dimension_point = frustum::dimension_point;
     table.dimension_point_update = frustum::dimension_point_update;
+    table.dimension_parameter_update = [](double t, void *d, void *g) {
+        set_help_parameter(frustum::told<dimension>("dimension_parameter_update", d, {t}),
+                           frustum::live<geometry>(g), t);
+    };
     table.directed_distance = frustum::directed_distance;
 
     table.transform = frustum::transform;

@@ -1,8 +1,10 @@
 #include "tests/support/sketch_arguments.h"
 
 #include "tests/support/sketch_words.h"
+#include "tests/support/track.h"
 
 #include <cstdio>
+#include <cstdlib>
 
 namespace sketch_solver::test {
 
@@ -23,7 +25,25 @@ vector2 take_vector(statement &next) {
     return {x, next.number()};
 }
 
+static figure take_bezier_chain(statement &next) {
+    const auto at_number = [&next] {
+        const std::string word = next.peek();
+        char *end = nullptr;
+        std::strtod(word.c_str(), &end);
+        return end != word.c_str();
+    };
+    std::vector<vector2> control_points;
+    while (at_number())
+        control_points.push_back(take_vector(next));
+    const bool closed = next.take("closed");
+    if (control_points.size() < 3 || control_points.size() % 3 != (closed ? 0 : 1))
+        throw sketch_error("a bezier takes three control points for each piece, and one more unless closed");
+    return bezier_chain(std::move(control_points), closed);
+}
+
 figure take_figure(statement &next, geometry_type_code kind) {
+    if (kind == GRX_PARAMETRIC)
+        return take_bezier_chain(next);
     figure read{kind, take_vector(next)};
     if (kind == GRX_LINE || kind == GRX_ELLIPSE)
         read.direction = take_vector(next);

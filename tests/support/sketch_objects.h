@@ -8,13 +8,16 @@
 
 namespace sketch_solver::test {
 
-/// The numbers of a point, line, circle or ellipse; a kind leaves alone those that it does not have.
+/// The numbers of a point, line, circle, ellipse or curve; a kind leaves alone those that it does not have.
 struct figure {
     geometry_type_code kind = GRX_POINT;
     vector2 position{};          ///< the point, a point of the line, or the centre
     vector2 direction{1.0, 0.0}; ///< of the line or the major axis
     double radius = 0.0;         ///< the major one of an ellipse
     double minor_radius = 0.0;
+    /// Of a free-form curve (track.h), whose `position` is the first of them.
+    std::vector<vector2> control_points{};
+    bool closed = false;
 
     bool operator==(const figure &) const = default;
     bool is_finite() const;
@@ -38,11 +41,14 @@ struct geometry : sketch_object, figure {
     /// As the callbacks have told them.
     g_status_code told_status = G_UNKNOWN;
     int told_mask = 0;
+    /// How often the engine has evaluated this parametric curve.
+    long evaluator_calls = 0;
 };
 
 struct help_point {
     const geometry *on;
     vector2 point;
+    double parameter = 0.0; ///< in place of the point, on a free-form curve
 };
 
 struct dimension : sketch_object {

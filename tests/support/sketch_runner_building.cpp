@@ -4,6 +4,7 @@
 
 #include "engine/interface/enumeration_names.h"
 #include "tests/support/sketch_arguments.h"
+#include "tests/support/sketch_curves.h"
 #include "tests/support/sketch_words.h"
 
 #include <algorithm>
@@ -87,6 +88,8 @@ void sketch_runner::read_ahead_for(dimension &described) {
 void sketch_runner::describe(dimension &described, statement &next) {
     if (next.keyword == "help") {
         const geometry *on = &take_geometry(next);
+        if (takes_help_parameter(*on))
+            return set_help_parameter(described, *on, next.number());
         const vector2 point = take_vector(next);
         std::erase_if(described.help, [on](const help_point &help) { return help.on == on; });
         described.help.push_back({on, point});

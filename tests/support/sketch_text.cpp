@@ -3,6 +3,7 @@
 #include "tests/support/sketch_runner.h"
 
 #include "tests/support/sketch_arguments.h"
+#include "tests/support/sketch_curves.h"
 #include "tests/support/sketch_words.h"
 
 #include <sstream>
@@ -14,6 +15,7 @@ std::string sketch_text(sketch &drawing) {
     for (const geometry &g : drawing.geometries())
         if (!g.erased)
             text << word_for(geometry_words, g.kind) << ' ' << g.name << text_of(g.numbers(), exact_digits)
+                 << (g.closed ? " closed" : "")
                  << (g.fixed_at                      ? " fixed"
                      : drawing.status(g) == G_FROZEN ? " frozen"
                                                      : "")
@@ -28,7 +30,10 @@ std::string sketch_text(sketch &drawing) {
         text << (d.has_value() ? text_of({d.value / unit_of(d)}, exact_digits) : "") << '\n';
         for (const help_point &help : d.help)
             text << "help " << d.name << ' ' << help.on->name
-                 << text_of({help.point.x, help.point.y}, exact_digits) << '\n';
+                 << text_of(takes_help_parameter(*help.on) ? std::vector{help.parameter}
+                                                           : std::vector{help.point.x, help.point.y},
+                            exact_digits)
+                 << '\n';
         if (d.direction_line)
             text << (d.direction_kind == GRX_PARALLEL_TO_LINE ? "along " : "across ") << d.name << ' '
                  << d.direction_line->name << '\n';

@@ -27,8 +27,11 @@ struct dimension_word {
     int geometry_count;
 };
 
-inline constexpr std::array<coded_word<geometry_type_code>, 4> geometry_words{
-    {{"point", GRX_POINT}, {"line", GRX_LINE}, {"circle", GRX_CIRCLE}, {"ellipse", GRX_ELLIPSE}}};
+inline constexpr std::array<coded_word<geometry_type_code>, 5> geometry_words{{{"point", GRX_POINT},
+                                                                               {"line", GRX_LINE},
+                                                                               {"circle", GRX_CIRCLE},
+                                                                               {"ellipse", GRX_ELLIPSE},
+                                                                               {"bezier", GRX_PARAMETRIC}}};
 
 inline constexpr std::array<coded_word<solve_mode>, 4> mode_words{
     {{"standard", GRX_STANDARD_SOLVE},
@@ -36,7 +39,7 @@ inline constexpr std::array<coded_word<solve_mode>, 4> mode_words{
      {"relaxation", GRX_RELAXATION_SOLVE},
      {"weighted", GRX_WEIGHTED_STANDARD_SOLVE}}};
 
-inline constexpr std::array<dimension_word, 15> dimension_words{{
+inline constexpr std::array<dimension_word, 16> dimension_words{{
     {"distance", GRX_DISTANCE, 2},
     {"angle", GRX_ANGLE, 2},
     {"parallel", GRX_PARALLEL, 2},
@@ -44,6 +47,7 @@ inline constexpr std::array<dimension_word, 15> dimension_words{{
     {"coincident", GRX_COINCIDENT, 2},
     {"concentric", GRX_CONCENTRIC, 2},
     {"tangent", GRX_TANGENT, 2},
+    {"normal", GRX_NORMAL, 2},
     {"identical", GRX_IDENTICAL, 2},
     {"equal_radius", GRX_EQUAL_RADIUS, 2},
     {"radius", GRX_RADIUS, 1},

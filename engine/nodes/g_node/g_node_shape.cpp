@@ -5,6 +5,7 @@
 #include "engine/graph/graph_contents.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/nodes/shapes/solve_ellipse.h"
+#include "engine/nodes/shapes/solve_parametric.h"
 #include "engine/nodes/shapes/solve_scalar.h"
 #include "engine/numeric/cluster/cluster_records.h"
 #include "engine/placement/geometry/geometry_extent.h"
@@ -34,8 +35,9 @@ std::unique_ptr<solve_geometry> make_shape(void *application, geometry_type_code
         return make_bound<solve_ellipse>(application, kind);
     case GRX_VALUE:
         return std::make_unique<solve_scalar>(application, application == nullptr);
-    // not handled yet: the shapes of parametric curves, splines and offset curves
     case GRX_PARAMETRIC:
+        return std::make_unique<solve_parametric>(application);
+    // not handled yet: the shapes of splines and offset curves
     case GRX_SPLINE:
     case GRX_OFFSET_OF_CURVE:
     case GRX_OFFSET_OF_ELLIPSE:

@@ -35,12 +35,6 @@ double solve_ellipse::ellipse_minor_radius(bool current) const {
     return mapped_radius_2(raw_minor_radius, current);
 }
 
-bool solve_ellipse::same_point_at(double first_parameter, double second_parameter) const {
-    return std::abs(first_parameter - second_parameter) < epsilon ||
-           (evaluate(first_parameter).point - evaluate(second_parameter).point).length() <
-               linear_resolution();
-}
-
 double solve_ellipse::parameter_tolerance() const { return epsilon * full_turn; }
 
 void solve_ellipse::read_from_application() {

@@ -21,7 +21,6 @@ public:
     vector2 ellipse_direction(bool current = true) const override;
     double ellipse_major_radius(bool current = true) const override;
     double ellipse_minor_radius(bool current = true) const override;
-    bool same_point_at(double first_parameter, double second_parameter) const override;
     double parameter_tolerance() const override;
     void read_from_application() override;
     void take_current_values() override;

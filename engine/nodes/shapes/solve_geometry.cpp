@@ -237,7 +237,22 @@ curve_discontinuity solve_geometry::discontinuity_data(int index, discontinuity_
     return application_discontinuity_data(index, side);
 }
 
+bool solve_geometry::same_point_at(double first_parameter, double second_parameter) const {
+    return folded_kind() == GRX_ELLIPSE &&
+           (std::abs(first_parameter - second_parameter) < epsilon ||
+            (evaluate(first_parameter).point - evaluate(second_parameter).point).length() <
+                linear_resolution());
+}
+
 double solve_geometry::parameter_tolerance() const { return epsilon; }
+
+curve_values solve_geometry::mapped_values(const curve_values &raw, bool current) const {
+    if (!maps(current))
+        return raw;
+    const transform motion = current_transform();
+    return {motion.apply_to_point(raw.point), motion.scale * motion.rotate_direction(raw.first),
+            motion.scale * motion.rotate_direction(raw.second)};
+}
 
 // ---- Sizes ----
 

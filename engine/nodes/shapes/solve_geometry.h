@@ -169,13 +169,12 @@ public:
     virtual int discontinuity_count() const;
     virtual curve_discontinuity discontinuity_data(int index, discontinuity_side side,
                                                    bool current = true) const;
-    virtual bool same_point_at(double /*first_parameter*/, double /*second_parameter*/) const {
-        return false;
-    }
+    /// Whether a curve passes through one point at both parameters; false for other kinds.
+    bool same_point_at(double first_parameter, double second_parameter) const;
     /// Parameters nearer than this are the same.
     virtual double parameter_tolerance() const;
     /// The segments of the parameter range, owned by the shape; null when it has none.
-    virtual parameter_domain *curve_function() const { return nullptr; }
+    virtual const parameter_domain *curve_function() const { return nullptr; }
 
     // What a curve remembers of its evaluations is no part of its value, hence `const`.
     virtual void disable_evaluation_cache() const {}
@@ -342,6 +341,7 @@ protected:
     vector2 mapped_direction(vector2 raw, bool current) const {
         return maps(current) ? unit_vector(map_direction(raw)) : raw;
     }
+    curve_values mapped_values(const curve_values &raw, bool current) const;
     double mapped_radius_1(double raw, bool current) const { return maps(current) ? add_offset_1(raw) : raw; }
     double mapped_radius_2(double raw, bool current) const { return maps(current) ? add_offset_2(raw) : raw; }
 

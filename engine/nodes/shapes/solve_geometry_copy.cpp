@@ -70,14 +70,6 @@ double solve_geometry_copy::ellipse_minor_radius(bool current) const {
     return mapped_radius_2(source->ellipse_minor_radius(false), current);
 }
 
-curve_values solve_geometry_copy::mapped_values(const curve_values &raw, bool current) const {
-    if (!maps(current))
-        return raw;
-    const transform motion = current_transform();
-    return {motion.apply_to_point(raw.point), motion.rotate_direction(raw.first),
-            motion.rotate_direction(raw.second)};
-}
-
 curve_values solve_geometry_copy::evaluate(double parameter, bool current) const {
     // An ellipse may have been resized as well as moved.
     if (kind == GRX_ELLIPSE)

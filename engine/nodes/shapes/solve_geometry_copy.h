@@ -40,7 +40,7 @@ public:
     curve_discontinuity discontinuity_data(int index, discontinuity_side side,
                                            bool current = true) const override;
     double parameter_tolerance() const override { return source->parameter_tolerance(); }
-    parameter_domain *curve_function() const override { return source->curve_function(); }
+    const parameter_domain *curve_function() const override { return source->curve_function(); }
     void reset_evaluation_cache() const override { source->reset_evaluation_cache(); }
     void refresh_parameter_tolerance() const override { source->refresh_parameter_tolerance(); }
     void build_curve_function() const override { source->build_curve_function(); }
@@ -73,7 +73,6 @@ public:
     }
 
 private:
-    curve_values mapped_values(const curve_values &raw, bool current) const;
     solve_geometry &editable_source() { return const_cast<solve_geometry &>(*source); }
 
     const solve_geometry *source = nullptr;

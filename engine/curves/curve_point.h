@@ -1,0 +1,22 @@
+#pragma once
+
+#include "engine/nodes/shapes/solve_geometry.h"
+
+namespace sketch_solver {
+
+/// A curve at one parameter, with that parameter.
+struct curve_point : curve_values {
+    curve_point() = default;
+    /// A parameter on something that is no curve: all vectors are zero.
+    explicit curve_point(double t) : parameter(t) {}
+    curve_point(double t, const curve_values &values) : curve_values(values), parameter(t) {}
+    curve_point(const solve_geometry &curve, double t, bool current = true)
+        : curve_point(t, curve.evaluate(t, current)) {}
+
+    /// False at a cusp, and where the application answers no number.
+    bool has_tangent() const { return first.length() >= epsilon; }
+
+    double parameter = 0.0;
+};
+
+} // namespace sketch_solver

@@ -1,0 +1,101 @@
+#include "tests/support/curve_measures.h"
+
+#include "tests/support/track.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace sketch_solver::test {
+
+namespace {
+
+std::vector<double> feet_of(vector2 point, const track &curve) {
+    return zeros_along(curve, [point](const track_point &at) { return dot(at.point - point, at.tangent()); });
+}
+
+/// Whether `away` is a normal of the curve at `t`, which may be a joint.
+bool is_normal_at(const track &curve, double t, vector2 away) {
+    const bool at_joint = std::ranges::count(curve.joints, t) > 0;
+    const double before = dot(away, curve.at(at_joint ? t - 1e-12 : t).tangent());
+    const double after = dot(away, curve.at(t).tangent());
+    return before * after <= 0.0 || std::min(std::abs(before), std::abs(after)) < 1e-5;
+}
+
+} // namespace
+
+std::vector<double> normals_to_curve(vector2 point, const figure &curve) {
+    const track path = track_of(curve);
+    std::vector<double> lengths;
+    for (const double t : feet_of(point, path))
+        lengths.push_back((path.at(t).point - point).length());
+    return lengths;
+}
+
+std::vector<double> common_normals(const figure &first, const figure &second) {
+    const track a = track_of(first), b = track_of(second);
+    std::vector<double> lengths;
+    for (const auto &[s, t] : zeros_along(a, b, [](const track_point &p, const track_point &q) {
+             return vector2{dot(p.point - q.point, p.tangent()), cross(p.tangent(), q.tangent())};
+         }))
+        lengths.push_back((a.at(s).point - b.at(t).point).length());
+
+    for (const auto &[own, other] : {std::pair(&a, &b), std::pair(&b, &a)})
+        for (const double s : own->joints)
+            for (const double t : feet_of(own->at(s).point, *other))
+                if (const vector2 away = other->at(t).point - own->at(s).point; is_normal_at(*own, s, away))
+                    lengths.push_back(away.length());
+    return lengths;
+}
+
+std::vector<double> extremes_along(const figure &f, vector2 along) {
+    const double middle = dot(f.position, along);
+    if (f.kind == GRX_POINT)
+        return {middle};
+    if (f.kind == GRX_CIRCLE)
+        return {middle - f.radius, middle + f.radius};
+
+    const track path = track_of(f);
+    std::vector<double> extremes;
+    for (const double t :
+         zeros_along(path, [along](const track_point &at) { return dot(at.tangent(), along); }))
+        extremes.push_back(dot(path.at(t).point, along));
+    return extremes;
+}
+
+std::vector<double> gaps_at_right_angles(const figure &first, const figure &second) {
+    if (second.kind == GRX_LINE && first.kind != GRX_LINE)
+        return gaps_at_right_angles(second, first);
+
+    const track b = track_of(second);
+    std::vector<double> gaps;
+    if (first.kind == GRX_LINE) {
+        const vector2 along = unit_vector(first.direction);
+        for (const double t :
+             zeros_along(b, [along](const track_point &at) { return dot(at.tangent(), along); }))
+            gaps.push_back(std::abs(cross(along, b.at(t).point - first.position)));
+        return gaps;
+    }
+    const track a = track_of(first);
+    for (const auto &[s, t] : zeros_along(a, b, [](const track_point &p, const track_point &q) {
+             return vector2{dot(p.point - q.point, p.tangent()), dot(p.tangent(), q.tangent())};
+         }))
+        gaps.push_back((a.at(s).point - b.at(t).point).length());
+    return gaps;
+}
+
+double curve_difference(const figure &first, const figure &second) {
+    const track a = track_of(first), b = track_of(second);
+    constexpr int steps = 64;
+    double forwards = 0.0, backwards = 0.0;
+    for (int i = 0; i <= steps; ++i) {
+        const double share = double(i) / steps;
+        const vector2 point = a.at(std::lerp(a.lower, a.upper, share)).point;
+        if (!point.is_finite())
+            return std::nan("");
+        forwards = std::max(forwards, (b.at(std::lerp(b.lower, b.upper, share)).point - point).length());
+        backwards = std::max(backwards, (b.at(std::lerp(b.upper, b.lower, share)).point - point).length());
+    }
+    return std::min(forwards, backwards);
+}
+
+} // namespace sketch_solver::test

@@ -1,0 +1,197 @@
+#include "tests/support/track.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace sketch_solver::test {
+
+namespace {
+
+constexpr double nearly_zero = 1e-5;
+
+track ellipse_track(vector2 centre, vector2 major_axis, vector2 minor_axis) {
+    return {0.0, 2.0 * std::numbers::pi, true, [=](double t) {
+                const vector2 outwards = std::cos(t) * major_axis + std::sin(t) * minor_axis;
+                return track_point{centre + outwards, std::cos(t) * minor_axis - std::sin(t) * major_axis,
+                                   -outwards};
+            }};
+}
+
+track bezier_track(const figure &chain) {
+    const int pieces = piece_count(chain);
+    track curve{0.0, double(pieces), chain.closed, [&chain, pieces](double t) {
+                    if (chain.closed)
+                        t -= pieces * std::floor(t / pieces);
+                    const int piece = t >= 1.0 ? static_cast<int>(std::min<double>(t, pieces - 1)) : 0;
+                    return bezier_piece(chain, piece, t - piece);
+                }};
+    for (int joint = chain.closed ? 0 : 1; joint < pieces; ++joint) {
+        const vector2 before = bezier_piece(chain, (joint + pieces - 1) % pieces, 1.0).first;
+        if ((bezier_piece(chain, joint, 0.0).first - before).length() > 1e-9 * before.length())
+            curve.joints.push_back(joint);
+    }
+    return curve;
+}
+
+/// Equal steps over the range, and a pair of samples around every joint.
+std::vector<double> samples_of(const track &curve, int steps) {
+    std::vector<double> samples;
+    for (int i = 0; i <= steps; ++i)
+        samples.push_back(std::lerp(curve.lower, curve.upper, double(i) / steps));
+    for (const double joint : curve.joints)
+        samples.insert(samples.end(), {joint - 1e-12, joint + 1e-12});
+    std::ranges::sort(samples);
+    return samples;
+}
+
+double sign_change_between(double low, double high, const std::function<double(double)> &f) {
+    const bool positive_below = f(low) > 0.0;
+    for (int halvings = 0; halvings < 60; ++halvings) {
+        const double middle = 0.5 * (low + high);
+        ((f(middle) > 0.0) == positive_below ? low : high) = middle;
+    }
+    return low;
+}
+
+double least_between(double low, double high, const std::function<double(double)> &f) {
+    for (int cuts = 0; cuts < 80; ++cuts) {
+        const double left = std::lerp(low, high, 0.4), right = std::lerp(low, high, 0.6);
+        if (f(left) < f(right))
+            high = right;
+        else
+            low = left;
+    }
+    return low;
+}
+
+/// Newton's method with a little damping, so that it also ends on a root that is not isolated.
+std::optional<vector2> descend(const std::function<vector2(vector2)> &f, vector2 at, vector2 longest_step) {
+    constexpr double h = 1e-7;
+    for (int iteration = 0; iteration < 40 && f(at).length() > 1e-13; ++iteration) {
+        const vector2 value = f(at);
+        const vector2 by_s = (f(at + vector2{h, 0.0}) - f(at - vector2{h, 0.0})) / (2.0 * h);
+        const vector2 by_t = (f(at + vector2{0.0, h}) - f(at - vector2{0.0, h})) / (2.0 * h);
+        const double damping = 1e-14 * (by_s.length_squared() + by_t.length_squared());
+        const double ss = by_s.length_squared() + damping, tt = by_t.length_squared() + damping;
+        const double st = dot(by_s, by_t), s = dot(by_s, value), t = dot(by_t, value);
+        const vector2 step = vector2{st * t - tt * s, st * s - ss * t} / (ss * tt - st * st);
+        if (!step.is_finite())
+            break;
+        at += step / std::max({1.0, std::abs(step.x) / longest_step.x, std::abs(step.y) / longest_step.y});
+    }
+    return f(at).length() < nearly_zero ? std::optional(at) : std::nullopt;
+}
+
+} // namespace
+
+std::vector<double> track::special_parameters() const {
+    std::vector<double> special = joints;
+    if (!closed)
+        special.insert(special.end(), {lower, upper});
+    return special;
+}
+
+bool is_curve(const figure &f) { return f.kind == GRX_ELLIPSE || f.kind == GRX_PARAMETRIC; }
+
+track track_of(const figure &f) {
+    const vector2 along = unit_vector(f.direction), across = -along.perpendicular();
+    switch (f.kind) {
+    case GRX_PARAMETRIC:
+        return bezier_track(f);
+    case GRX_ELLIPSE:
+        return ellipse_track(f.position, f.radius * along, f.minor_radius * across);
+    default:
+        return ellipse_track(f.position, f.radius * along, f.radius * across);
+    }
+}
+
+figure bezier_chain(std::vector<vector2> control_points, bool closed) {
+    figure chain{GRX_PARAMETRIC, control_points.front(), control_points.back() - control_points.front()};
+    if (chain.direction == vector2{})
+        chain.direction = {1.0, 0.0};
+    chain.control_points = std::move(control_points);
+    chain.closed = closed;
+    return chain;
+}
+
+int piece_count(const figure &chain) { return static_cast<int>(chain.control_points.size()) / 3; }
+
+track_point bezier_piece(const figure &chain, int piece, double u) {
+    const auto control = [&](int i) {
+        return chain.control_points[(3 * piece + i) % chain.control_points.size()];
+    };
+    const vector2 a = interpolate(control(0), control(1), u), b = interpolate(control(1), control(2), u),
+                  c = interpolate(control(2), control(3), u);
+    const vector2 from = interpolate(a, b, u), to = interpolate(b, c, u);
+    return {interpolate(from, to, u), 3.0 * (to - from), 6.0 * (c - 2.0 * b + a)};
+}
+
+std::vector<double> zeros_along(const track &curve, const std::function<double(const track_point &)> &f) {
+    const auto value = [&](double t) { return f(curve.at(t)); };
+    const auto size = [&](double t) { return std::abs(value(t)); };
+    const std::vector<double> samples = samples_of(curve, 360);
+    std::vector<double> values;
+    std::ranges::transform(samples, std::back_inserter(values), value);
+
+    std::vector<double> zeros;
+    for (std::size_t i = 0; i < samples.size(); ++i) {
+        const std::size_t below = i > 0 ? i - 1 : i, above = std::min(i + 1, samples.size() - 1);
+        if (values[i] * values[above] < 0.0) {
+            zeros.push_back(sign_change_between(samples[i], samples[above], value));
+        } else if (values[i] * values[below] >= 0.0 &&
+                   std::abs(values[i]) <= std::min(std::abs(values[below]), std::abs(values[above]))) {
+            const double least = least_between(samples[below], samples[above], size);
+            if (size(least) < nearly_zero)
+                zeros.push_back(least);
+            // Two zeros may hide between two samples.
+            const double deepest =
+                least_between(samples[below], samples[above], [&](double t) { return values[i] * value(t); });
+            if (values[i] * value(deepest) < 0.0)
+                zeros.insert(zeros.end(), {sign_change_between(samples[below], deepest, value),
+                                           sign_change_between(deepest, samples[above], value)});
+        }
+    }
+    return zeros;
+}
+
+std::vector<std::pair<double, double>>
+zeros_along(const track &first, const track &second,
+            const std::function<vector2(const track_point &, const track_point &)> &f) {
+    const auto keep_on = [](const track &curve, double t) {
+        return curve.closed ? t : std::clamp(t, curve.lower, curve.upper);
+    };
+    const auto value = [&](vector2 at) { return f(first.at(at.x), second.at(at.y)); };
+    const std::vector<double> rows = samples_of(first, 96), columns = samples_of(second, 96);
+    std::vector<track_point> on_first, on_second;
+    std::ranges::transform(rows, std::back_inserter(on_first), first.at);
+    std::ranges::transform(columns, std::back_inserter(on_second), second.at);
+    std::vector<vector2> grid;
+    for (const track_point &a : on_first)
+        for (const track_point &b : on_second)
+            grid.push_back(f(a, b));
+
+    // A search starts in every cell over which both functions reach zero.
+    const vector2 longest_step = vector2{first.upper - first.lower, second.upper - second.lower} / 48.0;
+    std::vector<std::pair<double, double>> zeros;
+    for (std::size_t i = 0; i + 1 < rows.size(); ++i)
+        for (std::size_t j = 0; j + 1 < columns.size(); ++j) {
+            const vector2 *row = &grid[i * columns.size() + j], *next_row = row + columns.size();
+            const auto reaches_zero = [&](double vector2::*part) {
+                const auto [low, high] =
+                    std::minmax({row[0].*part, row[1].*part, next_row[0].*part, next_row[1].*part});
+                const double margin = nearly_zero + 0.25 * (high - low);
+                return low < margin && high > -margin;
+            };
+            if (!reaches_zero(&vector2::x) || !reaches_zero(&vector2::y))
+                continue;
+            const vector2 middle = 0.5 * vector2{rows[i] + rows[i + 1], columns[j] + columns[j + 1]};
+            if (const std::optional<vector2> zero = descend(value, middle, longest_step))
+                if (const vector2 kept{keep_on(first, zero->x), keep_on(second, zero->y)};
+                    value(kept).length() < nearly_zero)
+                    zeros.emplace_back(kept.x, kept.y);
+        }
+    return zeros;
+}
+
+} // namespace sketch_solver::test

@@ -1,0 +1,54 @@
+#pragma once
+
+// The test application's curves, and searches along them by dense sampling. They judge the engine, so they
+// use nothing of it beyond vector arithmetic.
+
+#include "tests/support/sketch_objects.h"
+
+#include <functional>
+
+namespace sketch_solver::test {
+
+struct track_point {
+    vector2 point;
+    vector2 first;
+    vector2 second;
+
+    vector2 tangent() const { return unit_vector(first); }
+};
+
+/// A curved figure as a function of one parameter. It refers to the figure, which must outlive it.
+struct track {
+    double lower = 0.0;
+    double upper = 0.0;
+    bool closed = false;
+    /// At a joint, the piece above.
+    std::function<track_point(double)> at{};
+    /// Where the first derivative jumps, in rising order.
+    std::vector<double> joints{};
+
+    /// The ends of an open curve, and the joints.
+    std::vector<double> special_parameters() const;
+};
+
+/// Whether the figure is an ellipse or a free-form curve: what has no closed forms.
+bool is_curve(const figure &f);
+/// Of a circle or a curve. A new kind of curve needs nothing but its case here to be measured.
+track track_of(const figure &f);
+
+/// A chain of cubic Bezier pieces, each over one unit of the parameter. Neighbours share a control point, and
+/// a closed chain ends on its first.
+figure bezier_chain(std::vector<vector2> control_points, bool closed = false);
+int piece_count(const figure &chain);
+/// Piece number `piece` at `u`, which runs from 0 to 1 over it.
+track_point bezier_piece(const figure &chain, int piece, double u);
+
+/// The parameters at which `f` changes its sign, also by a jump at a joint, or comes within 1e-5 of zero.
+std::vector<double> zeros_along(const track &curve, const std::function<double(const track_point &)> &f);
+
+/// The same for two functions of a point on each of two curves, away from their joints.
+std::vector<std::pair<double, double>>
+zeros_along(const track &first, const track &second,
+            const std::function<vector2(const track_point &, const track_point &)> &f);
+
+} // namespace sketch_solver::test
