@@ -7,7 +7,7 @@ target_sources(sketch_solver PUBLIC FILE_SET HEADERS BASE_DIRS ${PROJECT_SOURCE_
     engine/base/callback_codes.h
     engine/base/callback_table.h
     engine/interface/dimension_system.h
-    engine/interface/enumeration_names.h
+    engine/base/enumeration_names.h
     engine/base/operation_codes.h
     engine/base/spline_codes.h
     engine/base/status_codes.h

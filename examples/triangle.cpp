@@ -2,7 +2,7 @@
 // callbacks.
 
 #include "engine/interface/dimension_system.h"
-#include "engine/interface/enumeration_names.h"
+#include "engine/base/enumeration_names.h"
 
 #include <cstdio>
 

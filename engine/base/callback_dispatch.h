@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/base/journal_call.h"
 #include "engine/base/resolution_context.h"
 #include "engine/base/status_version.h"
 
@@ -32,8 +33,30 @@ inline void mark_missing(vector2 *output) {
         *output = {missing_answer<double>(), missing_answer<double>()};
 }
 
+/// A callback that answers no, or fails, has not filled its outputs.
+struct on_success {
+    bool operator()(no_answer) const { return true; }
+    bool operator()(int answer) const { return answer != 0; }
+    bool operator()(equation_result answer) const { return answer == GRX_EQUATION_OK; }
+};
+
+/// How the journal shows an argument of a callback, by its type.
+template <class Argument>
+auto journal_item(Argument argument) {
+    if constexpr (std::is_same_v<Argument, vector2 *> || std::is_same_v<Argument, double *>)
+        return output(argument, on_success());
+    else if constexpr (std::is_same_v<Argument, const double *>)
+        return matrix_item{argument};
+    else
+        return argument;
+}
+
 template <class Result, class... Arguments>
 struct dispatcher {
+    /// An `int` is a count when the callback is given only objects, and else a yes or no.
+    static constexpr bool answers_yes_or_no =
+        std::is_same_v<Result, int> && (sizeof...(Arguments) == 0 || !(std::is_same_v<Arguments, void *> && ...));
+
     Result (*frustum_functions::*entry)(Arguments...);
     const char *label;
 
@@ -47,14 +70,29 @@ struct dispatcher {
     }
 
     Result operator()(Arguments... arguments) const {
+        return call(arguments..., journal_item(arguments)...);
+    }
+
+    /// For the few entries whose `items` in the journal do not follow from the types of their arguments.
+    template <class... Items>
+    Result call(Arguments... arguments, Items... items) const {
+        resolution_context &context = current_context();
+        const auto function = is_available() ? context.callbacks.*entry : nullptr;
+        const auto without_answer = [&] {
+            (mark_missing(arguments), ...);
+            return missing_answer<Result>();
+        };
+        if (context.thrown)
+            return without_answer();
+
         try {
-            if (is_available())
-                return (current_context().callbacks.*entry)(arguments...);
+            return journalled(context, nullptr, label, items...)
+                .template run<std::conditional_t<answers_yes_or_no, int_as_bool, void>>(
+                    [&] { return function ? function(arguments...) : without_answer(); });
         } catch (...) {
-            current_context().thrown = std::current_exception();
+            context.thrown = std::current_exception();
+            return without_answer();
         }
-        (mark_missing(arguments), ...);
-        return missing_answer<Result>();
     }
 };
 
@@ -68,6 +106,15 @@ struct status_dispatcher {
 
     void operator()(Status old_status, Status new_status, void *application) const {
         report(in_status_version(old_status), in_status_version(new_status), application);
+    }
+};
+
+/// Reports geometries that are alike.
+struct class_dispatcher {
+    dispatcher<void, dimension_type_code, int, g_node **, void **> report;
+
+    void operator()(dimension_type_code type, int count, g_node **nodes, void **geometries) const {
+        report.call(type, count, nodes, geometries, type, count, array_of(nodes, count), array_of(geometries, count));
     }
 };
 
@@ -111,7 +158,6 @@ SKETCH_SOLVER_DISPATCHER(parametric_regenerate);
 SKETCH_SOLVER_DISPATCHER(dimension_parameter);
 SKETCH_SOLVER_DISPATCHER(dimension_parameter_update);
 SKETCH_SOLVER_STATUS_DISPATCHER(p_status, g_status_code);
-SKETCH_SOLVER_DISPATCHER(spline_update);
 SKETCH_SOLVER_DISPATCHER(spline_changed);
 SKETCH_SOLVER_DISPATCHER(spline_status);
 SKETCH_SOLVER_DISPATCHER(offset_orientation);
@@ -134,10 +180,10 @@ SKETCH_SOLVER_DISPATCHER(autodim_weight);
 SKETCH_SOLVER_DISPATCHER(autodim_dir_weight);
 SKETCH_SOLVER_DISPATCHER(automatic_dimension);
 SKETCH_SOLVER_DISPATCHER(automatic_dir_dimension);
-SKETCH_SOLVER_DISPATCHER(automatic_class);
+inline constexpr class_dispatcher automatic_class{SKETCH_SOLVER_ENTRY(automatic_class)};
 SKETCH_SOLVER_DISPATCHER(automatic_constraint);
 SKETCH_SOLVER_DISPATCHER(automatic_constraint3);
-SKETCH_SOLVER_DISPATCHER(deduced_class);
+inline constexpr class_dispatcher deduced_class{SKETCH_SOLVER_ENTRY(deduced_class)};
 SKETCH_SOLVER_DISPATCHER(deduced_constraint);
 SKETCH_SOLVER_DISPATCHER(deduced_constraint4);
 SKETCH_SOLVER_DISPATCHER(abort);
@@ -146,6 +192,9 @@ SKETCH_SOLVER_DISPATCHER(debug_message);
 #undef SKETCH_SOLVER_STATUS_DISPATCHER
 #undef SKETCH_SOLVER_DISPATCHER
 #undef SKETCH_SOLVER_ENTRY
+
+/// `changed_fields` is a mask of `bs_data_mask`.
+void spline_update(void *g, int changed_fields);
 
 // These two translate between the engine's nodes and the application's handles.
 

@@ -1,13 +1,23 @@
 #include "engine/base/callback_table.h"
 
+#include "engine/base/journal_writer.h"
+#include "engine/base/resolution_context.h"
+
 namespace sketch_solver {
 
 namespace {
 
+void default_frustum_function() {
+    if (const std::shared_ptr<journal_writer> &journal = current_context().journal)
+        journal_comment(*journal, "No function registered - using default.");
+}
+
 /// A default does nothing but give its fixed answer, if its entry has one.
 template <auto... Answer, class Result, class... Arguments>
 void set_default(Result (*&entry)(Arguments...), bool fill) {
-    constexpr Result (*fallback)(Arguments...) = [](Arguments...) { return Result(Answer...); };
+    constexpr Result (*fallback)(Arguments...) = [](Arguments...) {
+ default_frustum_function();
+ return Result(Answer...); };
     if (fill && !entry)
         entry = fallback;
     else if (!fill && entry == fallback)

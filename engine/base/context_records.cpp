@@ -28,6 +28,8 @@ int distinguishable_steps() {
 
 } // namespace
 
+constinit process_state current_state;
+
 resolution_context::resolution_context(double linear, double angular, void *application_pointer)
     : application(application_pointer), linear_resolution(linear), angular_resolution(angular),
       largest_length(linear / std::min(least_resolvable_share, angular)) {

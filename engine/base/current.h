@@ -24,7 +24,7 @@ struct process_state {
     bool aborted = false;
 };
 
-inline constinit process_state current_state;
+extern constinit process_state current_state;
 
 /// Gives a variable another value until the end of the scope.
 template <class T>

@@ -111,6 +111,14 @@ enum transform_part_bits : int {
     GRX_NON_UNIT_SCALE = 8,
 };
 
+/// What a journal is to hold. Each of the last three implies the first, and the third the second.
+enum journal_flags : int {
+    JOURNAL_ON = 1,
+    JOURNAL_SNAPSHOTS = 2,        ///< a transmit file before and after each solve that starts afresh
+    JOURNAL_SNAPSHOTS_ALWAYS = 4, ///< also around the repeated solves and the steps of a drag
+    JOURNAL_START_SNAPSHOT = 8,   ///< and one of the sketch as the journal finds it
+};
+
 /// The outcome of autodimensioning.
 enum autodim_result : int {
     GRX_AUTODIM_NOT_EVALUATED = 0,

@@ -9,8 +9,11 @@
 #include <cmath>
 #include <exception>
 #include <limits>
+#include <memory>
 
 namespace sketch_solver {
+
+class journal_writer;
 
 /// Below this a pure number is rounding noise: ten times the epsilon of a double.
 inline constexpr double epsilon = 10.0 * std::numeric_limits<double>::epsilon();
@@ -47,6 +50,8 @@ struct resolution_context {
     /// The instance's own table, with the defaults filled in.
     frustum_functions callbacks;
     handle_table handles;
+    /// Null while the instance writes no journal. Several instances may share one.
+    std::shared_ptr<journal_writer> journal;
     /// What a callback has thrown. The graph is not unwound half solved: no further callback is made, the
     /// operation winds down as after an abort, and the interface throws this on its way out.
     std::exception_ptr thrown;

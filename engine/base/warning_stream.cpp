@@ -4,6 +4,14 @@
 
 namespace sketch_solver {
 
-std::ostream &warning_stream() { return std::cerr; }
+namespace {
+
+constinit std::ostream *chosen_stream = &std::cerr;
+
+} // namespace
+
+std::ostream &warning_stream() { return *chosen_stream; }
+
+void set_warning_stream(std::ostream &stream) { chosen_stream = &stream; }
 
 } // namespace sketch_solver

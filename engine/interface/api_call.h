@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/base/journal_call.h"
 #include "engine/evaluation/call_frame.h"
 #include "engine/interface/dimension_system_impl.h"
 
@@ -57,5 +58,11 @@ private:
     handle_table &handles_;
     bool admitted_;
 };
+
+/// The journal record of an operation of `dimension_system`, whose body is given to `run`.
+template <class... Arguments>
+journalled<Arguments...> operation(const dimension_system_impl &impl, const char *label, Arguments... arguments) {
+    return {impl.context, impl.owner, label, arguments...};
+}
 
 } // namespace sketch_solver

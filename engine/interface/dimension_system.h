@@ -7,6 +7,7 @@
 #include "engine/base/vector2.h"
 #include "host/export.h"
 
+#include <cstdio>
 #include <memory>
 
 namespace sketch_solver {
@@ -65,7 +66,7 @@ public:
     g_node *add_g(void *application);
     /// Adds a dimension of the type that `dimension_type` answers; null when it cannot join such geometries.
     d_node *add_d(void *application, g_node *g1, g_node *g2);
-    d_node *add_dv(void *application, g_node *g1, g_node *g2) { return add_d(application, g1, g2); }
+    d_node *add_dv(void *application, g_node *g1, g_node *g2);
     /// Adds a symmetry of `g1` and `g2` about the line `g3`, or makes `g3` their midpoint.
     d_node *add_d3(void *application, g_node *g1, g_node *g2, g_node *g3);
     /// Makes the distance between `g1` and `g2` equal to that between `g3` and `g4`.
@@ -206,9 +207,24 @@ public:
     void change_r_pointer(r_node *r, void *application);
     void change_p_pointer(p_node *p, void *application);
 
+    // The journal: a text file with two lines for every operation and every callback. The first of these three
+    // operations that a process calls shuts out the other two. Each answers whether the instance now journals.
+
+    /// Starts, changes or stops by `flags`, a mask of `journal_flags`; a null name stops. All instances write
+    /// into the file that the first of them has opened. Snapshots take `samples` as `debug_xmit` does.
+    int journal_by_name(const char *file_name, int flags, int samples);
+    /// The same into a file of this instance's own, which must stay open until the journal stops.
+    int journal_by_ptr(std::FILE *file, int flags, int samples);
+    /// Starts a journal without snapshots, or stops the one that runs.
+    int journal(const char *file_name);
+
+    /// Writes the whole sketch, as the application now holds it, into a transmit file; a parametric curve in
+    /// `samples` steps. False when the file cannot be opened.
+    bool debug_xmit(const char *file_name, int samples) const;
+
 private:
-    /// The engine's own tests look at the graph behind the handles.
-    friend struct dimension_system_access;
+    /// The debug functions look at the graph behind the handles.
+    friend dimension_system_impl &debug_instance(dimension_system &instance);
 
     std::unique_ptr<dimension_system_impl> impl_;
 };

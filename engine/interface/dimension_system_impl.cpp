@@ -9,10 +9,12 @@ namespace sketch_solver {
 
 namespace {
 
+bool are_usable(double linear_resolution, double model_size) {
+    return linear_resolution > 1e-20 && linear_resolution < 1e20 && model_size > 1e-10 && model_size < 1e10;
+}
+
 resolution_context make_context(double linear_resolution, double model_size, void *application) {
-    const bool in_range =
-        linear_resolution > 1e-20 && linear_resolution < 1e20 && model_size > 1e-10 && model_size < 1e10;
-    if (!in_range)
+    if (!are_usable(linear_resolution, model_size))
         return {1e-8, 1e-11, application};
 
     // The angle under which the resolution is seen from across the model.
@@ -22,8 +24,9 @@ resolution_context make_context(double linear_resolution, double model_size, voi
 
 } // namespace
 
-dimension_system_impl::dimension_system_impl(double linear_resolution, double model_size, void *application)
-    : context(make_context(linear_resolution, model_size, application)) {
+dimension_system_impl::dimension_system_impl(const dimension_system &instance, double linear_resolution, double size, void *application)
+    : context(make_context(linear_resolution, size, application)), owner(&instance),
+      model_size(are_usable(linear_resolution, size) ? size : 1000.0) {
     const instance_scope scope(context);
     main_graph = new node_graph(*this);
     main_graph->move_to_list(&partitions);

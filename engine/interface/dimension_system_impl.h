@@ -1,14 +1,13 @@
 #pragma once
 
 #include "engine/evaluation/balance_record.h"
-#include "engine/graph/graph_contents.h"
-
 #include "engine/base/evaluation_state.h"
 #include "engine/base/operation_codes.h"
 #include "engine/base/ptr_stack.h"
 #include "engine/base/resolution_context.h"
 #include "engine/evaluation/evaluation_request.h"
-#include "engine/graph/node.h"
+#include "engine/graph/graph_contents.h"
+#include "engine/interface/journal/snapshots.h"
 
 #include <array>
 #include <optional>
@@ -18,6 +17,7 @@
 namespace sketch_solver {
 
 class d_node;
+class dimension_system;
 class g_node;
 class node_graph;
 class r_node;
@@ -49,7 +49,7 @@ struct drag_report {
 /// `dimension_system` sees to.
 class dimension_system_impl {
 public:
-    dimension_system_impl(double linear_resolution, double model_size, void *application);
+    dimension_system_impl(const dimension_system &instance, double linear_resolution, double size, void *application);
     dimension_system_impl(const dimension_system_impl &) = delete;
     dimension_system_impl &operator=(const dimension_system_impl &) = delete;
     ~dimension_system_impl();
@@ -63,6 +63,14 @@ public:
     enum class activity { idle, working, erasing };
     activity doing = activity::idle;
     evaluation_type last_evaluation_type = GRX_NOT_EVAL;
+
+    /// The instance as its application knows it.
+    const dimension_system *const owner;
+    /// As it was given, unless it was out of range.
+    const double model_size;
+    /// The `journal_flags` and the sample count that the journal was last given.
+    int journal_flags = 0;
+    int journal_samples = 0;
 
     void set_option(option_code code);
 
@@ -154,7 +162,7 @@ private:
     bool queue_parted_directions(const partition_order &order);
     template <class Core>
     evaluation_type solve_partitions(const partition_order &order, evaluation_operation operation,
-                                     bool any_listed, Core solve, int skipped = 0);
+                                     snapshot_occasion occasion, bool any_listed, Core solve, int skipped = 0);
 
     std::optional<re_evaluate_cache> re_evaluate_cache_;
     std::optional<dynamic_evaluate_cache> dynamic_evaluate_cache_;

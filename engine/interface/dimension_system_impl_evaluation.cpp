@@ -158,7 +158,7 @@ bool dimension_system_impl::queue_parted_directions(const partition_order &order
 /// done. GRX_NOT_EVAL: the partitions have to be dealt out anew, and the operation to start over.
 template <class Core>
 evaluation_type dimension_system_impl::solve_partitions(const partition_order &order,
-                                                        evaluation_operation operation, bool any_listed,
+                                                        evaluation_operation operation, snapshot_occasion occasion, bool any_listed,
                                                         Core solve, int skipped) {
     const scoped_value weighting(end_weighting, end_weighting && !any_listed);
     prepare_partitions(order, operation);
@@ -170,6 +170,7 @@ evaluation_type dimension_system_impl::solve_partitions(const partition_order &o
     partition_order solving = order;
     if (operation == OPERATION_RE_EVALUATE || operation == OPERATION_DYNAMIC_EVALUATE)
         std::ranges::reverse(solving);
+    const snapshot_pair snapshots(*this, occasion);
     int incremental = skipped;
     for (auto next = solving.begin(); next != solving.end(); ++next) {
         const partition_frame frame(**next);
@@ -178,6 +179,7 @@ evaluation_type dimension_system_impl::solve_partitions(const partition_order &o
             return abandon({solving.begin(), next + 1});
     }
     finish_partitions(order);
+    snapshots.write_end();
     if (context.thrown)
         return abandon(order);
 
@@ -199,7 +201,7 @@ evaluation_type dimension_system_impl::evaluate(geometry_list listed, solve_mode
         return false;
     };
     const evaluation_type type =
-        solve_partitions(list_partitions(), OPERATION_EVALUATE, !listed.empty(), solve);
+        solve_partitions(list_partitions(), OPERATION_EVALUATE, snapshot_occasion::evaluate, !listed.empty(), solve);
     return type == GRX_NOT_EVAL ? evaluate(listed, mode) : type;
 }
 
@@ -222,7 +224,7 @@ evaluation_type dimension_system_impl::re_evaluate(geometry_list listed, bool in
     const auto solve = [&](node_graph &partition) {
         return partition.re_evaluate_entry(request.slice(partition), incremental, mode);
     };
-    const evaluation_type type = solve_partitions(order, OPERATION_RE_EVALUATE, any_listed, solve, skipped);
+    const evaluation_type type = solve_partitions(order, OPERATION_RE_EVALUATE, snapshot_occasion::re_evaluate, any_listed, solve, skipped);
     return type == GRX_NOT_EVAL ? re_evaluate(listed, incremental, mode) : type;
 }
 
@@ -237,7 +239,7 @@ evaluation_type dimension_system_impl::old_re_evaluate(geometry_list listed, boo
         return partition.re_evaluate(request.slice(partition), incremental, mode, false);
     };
     const evaluation_type type =
-        solve_partitions(list_partitions(), OPERATION_OLD_RE_EVALUATE, !listed.empty(), solve);
+        solve_partitions(list_partitions(), OPERATION_OLD_RE_EVALUATE, snapshot_occasion::re_evaluate, !listed.empty(), solve);
     return type == GRX_NOT_EVAL ? old_re_evaluate(listed, incremental, mode) : type;
 }
 
@@ -256,7 +258,7 @@ m_and_e_result dimension_system_impl::move_and_evaluate(geometry_list listed, co
         return false;
     };
     const evaluation_type type =
-        solve_partitions(list_partitions(), OPERATION_EVALUATE, !listed.empty(), solve);
+        solve_partitions(list_partitions(), OPERATION_EVALUATE, snapshot_occasion::move, !listed.empty(), solve);
     if (type == GRX_NOT_EVAL)
         return move_and_evaluate(listed, matrices, values_1, values_2, mode);
     return type == GRX_EVAL_ABORTED ? GRX_M_AND_E_ABORTED : result;
@@ -292,7 +294,7 @@ drag_report dimension_system_impl::drag(const drag_call &call) {
         return outcome.incremental;
     };
     const evaluation_type type = solve_partitions(
-        order, is_whole_motion ? OPERATION_DYNAMIC_EVALUATE : OPERATION_OLD_TRANSFORM, count > 0, solve);
+        order, is_whole_motion ? OPERATION_DYNAMIC_EVALUATE : OPERATION_OLD_TRANSFORM, snapshot_occasion::drag, count > 0, solve);
     std::ranges::for_each(order, &node_graph::widen);
     if (type == GRX_NOT_EVAL)
         return drag(call);

@@ -34,8 +34,14 @@ sketch_runner::sketch_runner(std::istream &text, std::ostream *print)
 
 sketch &sketch_runner::drawing() {
     if (!drawing_)
-        drawing_ = std::make_unique<sketch>();
+        adopt(std::make_unique<sketch>());
     return *drawing_;
+}
+
+void sketch_runner::adopt(std::unique_ptr<sketch> made) {
+    drawing_ = std::move(made);
+    if (on_creation)
+        on_creation(*drawing_);
 }
 
 std::optional<sketch_failure> sketch_runner::run() {

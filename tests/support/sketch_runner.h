@@ -3,6 +3,7 @@
 #include "tests/support/sketch.h"
 #include "tests/support/sketch_statement.h"
 
+#include <functional>
 #include <map>
 #include <variant>
 
@@ -26,11 +27,15 @@ public:
     /// As the statements have left it.
     sketch &drawing();
 
+    /// Called, if it is set, when the sketch has been made and is still empty.
+    std::function<void(sketch &)> on_creation;
+
 private:
     /// An action answers false when the engine refuses it.
     using action = bool (sketch_runner::*)(statement &);
     using named_object = std::variant<geometry *, dimension *>;
 
+    void adopt(std::unique_ptr<sketch> made);
     void execute(statement &next);
     static action action_for(const std::string &keyword);
 

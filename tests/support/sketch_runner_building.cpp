@@ -2,7 +2,7 @@
 
 #include "tests/support/sketch_runner.h"
 
-#include "engine/interface/enumeration_names.h"
+#include "engine/base/enumeration_names.h"
 #include "tests/support/sketch_arguments.h"
 #include "tests/support/sketch_curves.h"
 #include "tests/support/sketch_words.h"
@@ -15,7 +15,7 @@ bool sketch_runner::set_resolution(statement &next) {
     if (drawing_)
         throw sketch_error("resolution must be the first statement");
     const double linear_resolution = next.number();
-    drawing_ = std::make_unique<sketch>(linear_resolution, next.has_more() ? next.number() : 1e4);
+    adopt(std::make_unique<sketch>(linear_resolution, next.has_more() ? next.number() : 1e4));
     return true;
 }
 

@@ -1,4 +1,4 @@
-#include "engine/interface/enumeration_names.h"
+#include "engine/base/enumeration_names.h"
 #include "tests/support/sketch.h"
 
 #include <gtest/gtest.h>
