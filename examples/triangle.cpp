@@ -1,8 +1,8 @@
 // The engine on its own: the application keeps the geometry and the values, and serves them through
 // callbacks.
 
-#include "engine/interface/dimension_system.h"
 #include "engine/base/enumeration_names.h"
+#include "engine/interface/dimension_system.h"
 
 #include <cstdio>
 

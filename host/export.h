@@ -6,6 +6,8 @@
 #define SKETCH_SOLVER_EXPORT
 #elif !defined(_WIN32)
 #define SKETCH_SOLVER_EXPORT __attribute__((visibility("default")))
+#elif defined(SKETCH_SOLVER_BUILDING) && defined(__GNUC__)
+#define SKETCH_SOLVER_EXPORT // cmake/write_exports.cmake names the exports
 #elif defined(SKETCH_SOLVER_BUILDING)
 #define SKETCH_SOLVER_EXPORT __declspec(dllexport)
 #else

@@ -55,7 +55,8 @@ template <class Result, class... Arguments>
 struct dispatcher {
     /// An `int` is a count when the callback is given only objects, and else a yes or no.
     static constexpr bool answers_yes_or_no =
-        std::is_same_v<Result, int> && (sizeof...(Arguments) == 0 || !(std::is_same_v<Arguments, void *> && ...));
+        std::is_same_v<Result, int> &&
+        (sizeof...(Arguments) == 0 || !(std::is_same_v<Arguments, void *> && ...));
 
     Result (*frustum_functions::*entry)(Arguments...);
     const char *label;
@@ -69,9 +70,7 @@ struct dispatcher {
         return context.callbacks.*entry && !context.thrown;
     }
 
-    Result operator()(Arguments... arguments) const {
-        return call(arguments..., journal_item(arguments)...);
-    }
+    Result operator()(Arguments... arguments) const { return call(arguments..., journal_item(arguments)...); }
 
     /// For the few entries whose `items` in the journal do not follow from the types of their arguments.
     template <class... Items>
@@ -114,7 +113,8 @@ struct class_dispatcher {
     dispatcher<void, dimension_type_code, int, g_node **, void **> report;
 
     void operator()(dimension_type_code type, int count, g_node **nodes, void **geometries) const {
-        report.call(type, count, nodes, geometries, type, count, array_of(nodes, count), array_of(geometries, count));
+        report.call(type, count, nodes, geometries, type, count, array_of(nodes, count),
+                    array_of(geometries, count));
     }
 };
 

@@ -16,8 +16,9 @@ void default_frustum_function() {
 template <auto... Answer, class Result, class... Arguments>
 void set_default(Result (*&entry)(Arguments...), bool fill) {
     constexpr Result (*fallback)(Arguments...) = [](Arguments...) {
- default_frustum_function();
- return Result(Answer...); };
+        default_frustum_function();
+        return Result(Answer...);
+    };
     if (fill && !entry)
         entry = fallback;
     else if (!fill && entry == fallback)

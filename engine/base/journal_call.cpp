@@ -6,7 +6,8 @@ namespace sketch_solver {
 
 constinit long long journal_sequence_number = -1;
 
-journal_call::journal_call(const std::shared_ptr<journal_writer> &writer, const void *object, const char *label)
+journal_call::journal_call(const std::shared_ptr<journal_writer> &writer, const void *object,
+                           const char *label)
     : writer_(writer), object_(object), label_(label), sequence_number_(++journal_sequence_number) {
     if (writer)
         ++writer->depth;

@@ -122,11 +122,13 @@ auto found_output(const Value *place) {
     return output(place, [](int found) { return found > 0; });
 }
 
-/// A call that is about to be made. It holds its arguments as they were given, whatever the work does to them.
+/// A call that is about to be made. It holds its arguments as they were given, whatever the work does to
+/// them.
 template <class... Arguments>
 class journalled {
 public:
-    journalled(const resolution_context &context, const void *object, const char *label, Arguments... arguments)
+    journalled(const resolution_context &context, const void *object, const char *label,
+               Arguments... arguments)
         : context_(context), object_(object), label_(label), arguments_(arguments...) {}
 
     /// Runs `work` between the two lines and passes its answer on, which is written as a `Shown` if that is
@@ -162,7 +164,8 @@ private:
     template <class Answer>
     journal_line second_line(const journal_call &record, const Answer &answer) const {
         journal_line line = record.begin();
-        std::apply([&](const auto &...argument) { (write_returned(line, argument, answer), ...); }, arguments_);
+        std::apply([&](const auto &...argument) { (write_returned(line, argument, answer), ...); },
+                   arguments_);
         return line;
     }
 

@@ -67,7 +67,8 @@ journal_line &operator<<(journal_line &line, const char *string) {
 }
 
 journal_line &operator<<(journal_line &line, const vector2 *vector) {
-    return vector ? (line.write_item("&(") << vector->x << vector->y).write_item(")") : line.write_item("NULL");
+    return vector ? (line.write_item("&(") << vector->x << vector->y).write_item(")")
+                  : line.write_item("NULL");
 }
 
 journal_line &operator<<(journal_line &line, vector_item vector) {
@@ -107,7 +108,33 @@ journal_line &operator<<(journal_line &line, const frustum_functions *table) {
 
 // The order is that of the file format, not of the fields.
 #define ENTRY(name) table_entry{#name, reinterpret_cast<const void *>(table->name)}
-    line.write_item("{") << ENTRY(g_identify) << ENTRY(point_point) << ENTRY(line_point) << ENTRY(line_direction) << ENTRY(circle_center) << ENTRY(circle_radius) << ENTRY(set_radius) << ENTRY(ellipse_center) << ENTRY(ellipse_direction) << ENTRY(ellipse_major_radius) << ENTRY(ellipse_minor_radius) << ENTRY(set_major_radius) << ENTRY(set_minor_radius) << ENTRY(transform) << ENTRY(scale_transform) << ENTRY(dimension_type) << ENTRY(dimension_value) << ENTRY(directed_distance) << ENTRY(dimension_point) << ENTRY(dimension_point_update) << ENTRY(pattern_multiplier) << ENTRY(parametric_limits) << ENTRY(parametric_period) << ENTRY(parametric_evaluator) << ENTRY(parametric_direction) << ENTRY(parametric_regenerate) << ENTRY(parametric_n_discons) << ENTRY(parametric_discon_data) << ENTRY(dimension_parameter) << ENTRY(dimension_parameter_update) << ENTRY(offset_orientation) << ENTRY(offset_distance) << ENTRY(update_offset_data) << ENTRY(spline_update) << ENTRY(spline_changed) << ENTRY(spline_status) << ENTRY(variable_start_value) << ENTRY(variable_new_value) << ENTRY(variable_dist_start_sign) << ENTRY(equation_type) << ENTRY(equation_constant_value) << ENTRY(equation_coefficient_value) << ENTRY(equation_derivative_value) << ENTRY(equation_p_node_derivative_value) << ENTRY(equation_residual) << ENTRY(inequality_minimum) << ENTRY(inequality_maximum) << ENTRY(g_status) << ENTRY(new_underdefined_status) << ENTRY(v_status) << ENTRY(d_status) << ENTRY(e_status) << ENTRY(p_status) << ENTRY(abort) << ENTRY(resolve_zero_diamond) << ENTRY(autodim_weight) << ENTRY(autodim_dir_weight) << ENTRY(automatic_dimension) << ENTRY(automatic_dir_dimension) << ENTRY(automatic_class) << ENTRY(automatic_constraint) << ENTRY(automatic_constraint3) << ENTRY(deduced_class) << ENTRY(deduced_constraint) << ENTRY(deduced_constraint4) << ENTRY(erased_node) << ENTRY(debug_message);
+    line.write_item("{") << ENTRY(g_identify) << ENTRY(point_point) << ENTRY(line_point)
+                         << ENTRY(line_direction) << ENTRY(circle_center) << ENTRY(circle_radius)
+                         << ENTRY(set_radius) << ENTRY(ellipse_center) << ENTRY(ellipse_direction)
+                         << ENTRY(ellipse_major_radius) << ENTRY(ellipse_minor_radius)
+                         << ENTRY(set_major_radius) << ENTRY(set_minor_radius) << ENTRY(transform)
+                         << ENTRY(scale_transform) << ENTRY(dimension_type) << ENTRY(dimension_value)
+                         << ENTRY(directed_distance) << ENTRY(dimension_point)
+                         << ENTRY(dimension_point_update) << ENTRY(pattern_multiplier)
+                         << ENTRY(parametric_limits) << ENTRY(parametric_period)
+                         << ENTRY(parametric_evaluator) << ENTRY(parametric_direction)
+                         << ENTRY(parametric_regenerate) << ENTRY(parametric_n_discons)
+                         << ENTRY(parametric_discon_data) << ENTRY(dimension_parameter)
+                         << ENTRY(dimension_parameter_update) << ENTRY(offset_orientation)
+                         << ENTRY(offset_distance) << ENTRY(update_offset_data) << ENTRY(spline_update)
+                         << ENTRY(spline_changed) << ENTRY(spline_status) << ENTRY(variable_start_value)
+                         << ENTRY(variable_new_value) << ENTRY(variable_dist_start_sign)
+                         << ENTRY(equation_type) << ENTRY(equation_constant_value)
+                         << ENTRY(equation_coefficient_value) << ENTRY(equation_derivative_value)
+                         << ENTRY(equation_p_node_derivative_value) << ENTRY(equation_residual)
+                         << ENTRY(inequality_minimum) << ENTRY(inequality_maximum) << ENTRY(g_status)
+                         << ENTRY(new_underdefined_status) << ENTRY(v_status) << ENTRY(d_status)
+                         << ENTRY(e_status) << ENTRY(p_status) << ENTRY(abort) << ENTRY(resolve_zero_diamond)
+                         << ENTRY(autodim_weight) << ENTRY(autodim_dir_weight) << ENTRY(automatic_dimension)
+                         << ENTRY(automatic_dir_dimension) << ENTRY(automatic_class)
+                         << ENTRY(automatic_constraint) << ENTRY(automatic_constraint3)
+                         << ENTRY(deduced_class) << ENTRY(deduced_constraint) << ENTRY(deduced_constraint4)
+                         << ENTRY(erased_node) << ENTRY(debug_message);
 #undef ENTRY
     return line.write_item("}");
 }

@@ -88,7 +88,9 @@ journal_line &operator<<(journal_line &line, array_item<Element, Item> array) {
 journal_line &write_code(journal_line &line, const char *name, int code);
 
 #define SKETCH_SOLVER_JOURNAL_CODE(type, name)                                                               \
-    inline journal_line &operator<<(journal_line &line, type code) { return write_code(line, name(code), code); }
+    inline journal_line &operator<<(journal_line &line, type code) {                                         \
+        return write_code(line, name(code), code);                                                           \
+    }
 
 SKETCH_SOLVER_JOURNAL_CODE(g_status_code, g_status_name)
 SKETCH_SOLVER_JOURNAL_CODE(d_status_code, d_status_name)

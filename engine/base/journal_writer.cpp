@@ -55,8 +55,8 @@ void journal_writer::write_line(std::string_view line) {
 }
 
 void journal_writer::write_verbatim(std::string_view text) {
-    has_failed_ =
-        has_failed_ || std::fwrite(text.data(), 1, text.size(), file_) != text.size() || std::fflush(file_) != 0;
+    has_failed_ = has_failed_ || std::fwrite(text.data(), 1, text.size(), file_) != text.size() ||
+                  std::fflush(file_) != 0;
 }
 
 void journal_comment(journal_writer &writer, std::string_view text) {

@@ -6,6 +6,7 @@
 #include "engine/base/operation_codes.h"
 #include "engine/base/vector2.h"
 
+#include <cassert>
 #include <cmath>
 #include <exception>
 #include <limits>
@@ -57,7 +58,10 @@ struct resolution_context {
     std::exception_ptr thrown;
 };
 
-inline resolution_context &current_context() { return *current_state.context; }
+inline resolution_context &current_context() {
+    assert(current_state.context && "no instance_scope is open");
+    return *current_state.context;
+}
 inline const option_record &current_options() { return current_context().options; }
 inline double linear_resolution() { return current_context().linear_resolution; }
 inline double angular_resolution() { return current_context().angular_resolution; }

@@ -4,6 +4,7 @@
 #include "engine/base/evaluation_mode.h"
 #include "engine/base/pair_list.h"
 #include "engine/base/type_codes.h"
+#include <cassert>
 
 namespace sketch_solver {
 
@@ -45,6 +46,9 @@ struct solving_context : partition_census {
     void reset();
 };
 
-inline solving_context &current_solving_context() { return *current_state.solving; }
+inline solving_context &current_solving_context() {
+    assert(current_state.solving && "no partition_frame is open");
+    return *current_state.solving;
+}
 
 } // namespace sketch_solver

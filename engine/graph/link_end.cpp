@@ -4,7 +4,14 @@
 #include "engine/graph/visit_mark.h"
 #include "engine/nodes/g_node/g_node.h"
 
+#include <cassert>
+
 namespace sketch_solver {
+
+bool link_list::has_enabled_ends_first() const {
+    return empty() || (first()->is_enabled() == (active_ > 0) &&
+                       static_cast<link_end *>(last())->is_enabled() == (active_ == total()));
+}
 
 void link_list::move_all_to(link_list &other) {
     if (&other == this)
@@ -55,6 +62,7 @@ void link_end::disable_link() {
     move_to_back();
     disabled_ = true;
     --list().active_;
+    assert(list().has_enabled_ends_first());
 }
 
 void link_end::enable_link() {
@@ -63,6 +71,7 @@ void link_end::enable_link() {
     move_to_front();
     disabled_ = false;
     ++list().active_;
+    assert(list().has_enabled_ends_first());
 }
 
 void link_end::move_link_to_list(link_list &target) {

@@ -34,6 +34,9 @@ public:
 private:
     friend class link_end;
 
+    /// The invariant, as far as the two ends of the list show it.
+    bool has_enabled_ends_first() const;
+
     int active_ = 0;
     g_node *owner_;
 };

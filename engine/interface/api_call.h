@@ -61,7 +61,8 @@ private:
 
 /// The journal record of an operation of `dimension_system`, whose body is given to `run`.
 template <class... Arguments>
-journalled<Arguments...> operation(const dimension_system_impl &impl, const char *label, Arguments... arguments) {
+journalled<Arguments...> operation(const dimension_system_impl &impl, const char *label,
+                                   Arguments... arguments) {
     return {impl.context, impl.owner, label, arguments...};
 }
 

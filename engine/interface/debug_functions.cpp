@@ -68,9 +68,13 @@ void set_level_bypass(std::size_t which, bool on) {
 
 dimension_system_impl &debug_instance(dimension_system &instance) { return *instance.impl_; }
 
-g_node *debug_node(dimension_system &instance, g_node *handle) { return debug_instance(instance).context.handles.node_of(handle); }
+g_node *debug_node(dimension_system &instance, g_node *handle) {
+    return debug_instance(instance).context.handles.node_of(handle);
+}
 
-d_node *debug_node(dimension_system &instance, d_node *handle) { return debug_instance(instance).context.handles.node_of(handle); }
+d_node *debug_node(dimension_system &instance, d_node *handle) {
+    return debug_instance(instance).context.handles.node_of(handle);
+}
 
 void debug_check_results_on() { switches.result_check = true; }
 void debug_set_level_bypass_1(bool on) { set_level_bypass(0, on); }
@@ -90,7 +94,9 @@ int debug_number(const node &member) { return member.number; }
 void debug_set_link_number(connector &connection, const g_node &geometry, int number) {
     end_at(connection, geometry).number = number;
 }
-int debug_link_number(const connector &connection, const g_node &geometry) { return end_at(connection, geometry).number; }
+int debug_link_number(const connector &connection, const g_node &geometry) {
+    return end_at(connection, geometry).number;
+}
 
 void debug_set_first_link_number(connector &connection, int number) { connection.first_end->number = number; }
 int debug_first_link_number(const connector &connection) { return connection.first_end->number; }
@@ -118,7 +124,8 @@ void debug_shuffle_lists(const node &any) {
 
 bool debug_all_unevaluated(const node &any) {
     bool all = true;
-    for_each_partition(any, [&all](const node_graph &partition) { all = all && partition.kind() == KIND_NONE; });
+    for_each_partition(any,
+                       [&all](const node_graph &partition) { all = all && partition.kind() == KIND_NONE; });
     return all;
 }
 

@@ -207,8 +207,9 @@ public:
     void change_r_pointer(r_node *r, void *application);
     void change_p_pointer(p_node *p, void *application);
 
-    // The journal: a text file with two lines for every operation and every callback. The first of these three
-    // operations that a process calls shuts out the other two. Each answers whether the instance now journals.
+    // The journal: a text file with two lines for every operation and every callback. The first of these
+    // three operations that a process calls shuts out the other two. Each answers whether the instance now
+    // journals.
 
     /// Starts, changes or stops by `flags`, a mask of `journal_flags`; a null name stops. All instances write
     /// into the file that the first of them has opened. Snapshots take `samples` as `debug_xmit` does.

@@ -160,69 +160,76 @@ std::vector<g_node *> without_repeats(std::vector<g_node *> geometries) {
 } // namespace
 
 g_status_code dimension_system::status_g(g_node *g) const {
-return operation(*impl_, "GRX_status_g", g).run([&] { return status_of(*impl_, g); });
+    return operation(*impl_, "GRX_status_g", g).run([&] { return status_of(*impl_, g); });
 }
 d_status_code dimension_system::status_d(d_node *d) const {
-return operation(*impl_, "GRX_status_d", d).run([&] { return status_of(*impl_, d); });
+    return operation(*impl_, "GRX_status_d", d).run([&] { return status_of(*impl_, d); });
 }
 d_status_code dimension_system::status_r(r_node *r) const {
-return operation(*impl_, "GRX_status_r", r).run([&] { return status_of(*impl_, r); });
+    return operation(*impl_, "GRX_status_r", r).run([&] { return status_of(*impl_, r); });
 }
 g_status_code dimension_system::status_p(p_node *p) const {
-return operation(*impl_, "GRX_status_p", p).run([&] { return status_of(*impl_, p); });
+    return operation(*impl_, "GRX_status_p", p).run([&] { return status_of(*impl_, p); });
 }
 
 int dimension_system::underdefined_status(g_node *g) const {
-return operation(*impl_, "GRX_underdefined_status", g).run([&] {
-    const g_node *geometry = api_call::lookup(*impl_).node_of(g);
-    return geometry ? geometry->underdefined_word : 0;
-});
+    return operation(*impl_, "GRX_underdefined_status", g).run([&] {
+        const g_node *geometry = api_call::lookup(*impl_).node_of(g);
+        return geometry ? geometry->underdefined_word : 0;
+    });
 }
 
 evaluation_type dimension_system::last_evaluation_type() const {
-return operation(*impl_, "GRX_last_evaluation_type").run([&] { return impl_->last_evaluation_type; });
+    return operation(*impl_, "GRX_last_evaluation_type").run([&] { return impl_->last_evaluation_type; });
 }
 evaluation_type dimension_system::last_evaluation_type_g(g_node *g) const {
-return operation(*impl_, "GRX_last_evaluation_type_g", g).run([&] {
-    return last_evaluation_type_of(*impl_, g);
-});
+    return operation(*impl_, "GRX_last_evaluation_type_g", g).run([&] {
+        return last_evaluation_type_of(*impl_, g);
+    });
 }
 evaluation_type dimension_system::last_evaluation_type_d(d_node *d) const {
-return operation(*impl_, "GRX_last_evaluation_type_d", d).run([&] {
-    return last_evaluation_type_of(*impl_, d);
-});
+    return operation(*impl_, "GRX_last_evaluation_type_d", d).run([&] {
+        return last_evaluation_type_of(*impl_, d);
+    });
 }
 evaluation_type dimension_system::last_evaluation_type_r(r_node *r) const {
-return operation(*impl_, "GRX_last_evaluation_type_r", r).run([&] {
-    return last_evaluation_type_of(*impl_, r);
-});
+    return operation(*impl_, "GRX_last_evaluation_type_r", r).run([&] {
+        return last_evaluation_type_of(*impl_, r);
+    });
 }
 evaluation_type dimension_system::last_evaluation_type_p(p_node *p) const {
-return operation(*impl_, "GRX_last_evaluation_type_p", p).run([&] {
-    return last_evaluation_type_of(*impl_, p);
-});
+    return operation(*impl_, "GRX_last_evaluation_type_p", p).run([&] {
+        return last_evaluation_type_of(*impl_, p);
+    });
 }
 
 int dimension_system::enquire_transform(g_node *g, double *matrix, double *offset_1, double *offset_2,
                                         double *scale) const {
-return operation(*impl_, "GRX_enquire_transform", g, matrix_output(matrix), output(offset_1), output(offset_2)).run([&] {
-    return transform_parts(*impl_, g, &node_graph::enquire_transform, matrix, offset_1, offset_2, scale);
-});
+    return operation(*impl_, "GRX_enquire_transform", g, matrix_output(matrix), output(offset_1),
+                     output(offset_2))
+        .run([&] {
+            return transform_parts(*impl_, g, &node_graph::enquire_transform, matrix, offset_1, offset_2,
+                                   scale);
+        });
 }
 
 int dimension_system::enquire_transform_from_initial(g_node *g, double *matrix, double *offset_1,
                                                      double *offset_2, double *scale) const {
-return operation(*impl_, "GRX_enquire_transform_from_initial", g, matrix_output(matrix), output(offset_1), output(offset_2)).run([&] {
-    return transform_parts(*impl_, g, &node_graph::enquire_selected_transform, matrix, offset_1, offset_2,
-                           scale);
-});
+    return operation(*impl_, "GRX_enquire_transform_from_initial", g, matrix_output(matrix), output(offset_1),
+                     output(offset_2))
+        .run([&] {
+            return transform_parts(*impl_, g, &node_graph::enquire_selected_transform, matrix, offset_1,
+                                   offset_2, scale);
+        });
 }
 
 void dimension_system::help_point(g_node *g, d_node *d, double *point) const {
     std::optional<vector2> found;
-    const custom_output shown{point, [&](journal_line &line, no_answer) { found ? line << &*found : line << point; }};
+    const custom_output shown{
+        point, [&](journal_line &line, no_answer) { found ? line << &*found : line << point; }};
     operation(*impl_, "GRX_help_point", g, d, shown).run([&] {
-        read_help(*impl_, g, d, [&](const d_node &dimension, const g_node &end) { found = dimension.help_point_on(end); });
+        read_help(*impl_, g, d,
+                  [&](const d_node &dimension, const g_node &end) { found = dimension.help_point_on(end); });
         if (found && point) {
             point[0] = found->x;
             point[1] = found->y;
@@ -231,146 +238,180 @@ void dimension_system::help_point(g_node *g, d_node *d, double *point) const {
 }
 
 double dimension_system::help_parameter(g_node *g, d_node *d) const {
-return operation(*impl_, "GRX_help_parameter", g, d).run([&] {
-    double parameter = 0.0;
-    read_help(*impl_, g, d, [&parameter](const d_node &dimension, const g_node &end) {
-        parameter = dimension.access->help_parameter(*end.shape);
+    return operation(*impl_, "GRX_help_parameter", g, d).run([&] {
+        double parameter = 0.0;
+        read_help(*impl_, g, d, [&parameter](const d_node &dimension, const g_node &end) {
+            parameter = dimension.access->help_parameter(*end.shape);
+        });
+        return parameter;
     });
-    return parameter;
-});
 }
 
 int dimension_system::list_g_nodes(int size, g_node **nodes, void **applications) const {
-return operation(*impl_, "GRX_list_g_nodes", size, list_output(nodes, size), list_output(applications, size)).run([&] {
-    return list_nodes<g_node>(*impl_, &node_graph::list_geometries, {size, nodes, applications});
-});
+    return operation(*impl_, "GRX_list_g_nodes", size, list_output(nodes, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_nodes<g_node>(*impl_, &node_graph::list_geometries, {size, nodes, applications});
+        });
 }
 
 int dimension_system::list_d_nodes(int size, d_node **nodes, v_node **variables, void **applications) const {
-return operation(*impl_, "GRX_list_d_nodes", size, list_output(nodes, size), list_output(variables, size), list_output(applications, size)).run([&] {
-    return list_nodes<d_node>(*impl_, &node_graph::list_dimensions, {size, nodes, applications}, variables);
-});
+    return operation(*impl_, "GRX_list_d_nodes", size, list_output(nodes, size), list_output(variables, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_nodes<d_node>(*impl_, &node_graph::list_dimensions, {size, nodes, applications},
+                                      variables);
+        });
 }
 
 int dimension_system::list_r_nodes(int size, r_node **nodes, v_node **variables, void **applications) const {
-return operation(*impl_, "GRX_list_r_nodes", size, list_output(nodes, size), list_output(variables, size), list_output(applications, size)).run([&] {
-    return list_nodes<r_node>(*impl_, &node_graph::list_radii, {size, nodes, applications}, variables);
-});
+    return operation(*impl_, "GRX_list_r_nodes", size, list_output(nodes, size), list_output(variables, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_nodes<r_node>(*impl_, &node_graph::list_radii, {size, nodes, applications},
+                                      variables);
+        });
 }
 
 int dimension_system::list_p_nodes(int size, p_node **nodes, void **applications) const {
-return operation(*impl_, "GRX_list_p_nodes", size, list_output(nodes, size), list_output(applications, size)).run([&] {
-    return list_nodes<p_node>(*impl_, &node_graph::list_parameters, {size, nodes, applications});
-});
+    return operation(*impl_, "GRX_list_p_nodes", size, list_output(nodes, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_nodes<p_node>(*impl_, &node_graph::list_parameters, {size, nodes, applications});
+        });
 }
 
 int dimension_system::get_g_of_g(g_node *g, int size, g_node **nodes, void **applications) const {
-return operation(*impl_, "GRX_get_g_of_g", g, size, list_output(nodes, size), list_output(applications, size)).run([&] {
-    return list_tied(*impl_, g, node_output<g_node>{size, nodes, applications}, [](g_node &geometry) {
-        return without_repeats(representatives(on_all_versions(geometry, &g_node::enquire_dependants)));
-    });
-});
+    return operation(*impl_, "GRX_get_g_of_g", g, size, list_output(nodes, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_tied(*impl_, g, node_output<g_node>{size, nodes, applications}, [](g_node &geometry) {
+                return without_repeats(
+                    representatives(on_all_versions(geometry, &g_node::enquire_dependants)));
+            });
+        });
 }
 
 int dimension_system::get_d_of_g(g_node *g, int size, d_node **nodes, void **applications) const {
-return operation(*impl_, "GRX_get_d_of_g", g, size, list_output(nodes, size), list_output(applications, size)).run([&] {
-    return list_tied(*impl_, g, node_output<d_node>{size, nodes, applications},
-                     [](g_node &geometry) { return on_all_versions(geometry, &g_node::enquire_d_nodes); });
-});
+    return operation(*impl_, "GRX_get_d_of_g", g, size, list_output(nodes, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_tied(*impl_, g, node_output<d_node>{size, nodes, applications}, [](g_node &geometry) {
+                return on_all_versions(geometry, &g_node::enquire_d_nodes);
+            });
+        });
 }
 
 int dimension_system::get_r_of_g(g_node *g, int size, r_node **nodes, void **applications) const {
-return operation(*impl_, "GRX_get_r_of_g", g, size, list_output(nodes, size), list_output(applications, size)).run([&] {
-    return list_tied(*impl_, g, node_output<r_node>{size, nodes, applications},
-                     [](g_node &geometry) { return geometry.enquire_r_nodes(); });
-});
+    return operation(*impl_, "GRX_get_r_of_g", g, size, list_output(nodes, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_tied(*impl_, g, node_output<r_node>{size, nodes, applications},
+                             [](g_node &geometry) { return geometry.enquire_r_nodes(); });
+        });
 }
 
 int dimension_system::get_g_of_d(d_node *d, int size, g_node **nodes, void **applications) const {
-return operation(*impl_, "GRX_get_g_of_d", d, size, list_output(nodes, size), list_output(applications, size)).run([&] {
-    return list_tied(*impl_, d, node_output<g_node>{size, nodes, applications},
-                     [](d_node &dimension) { return representatives(dimension.g_of_d()); });
-});
+    return operation(*impl_, "GRX_get_g_of_d", d, size, list_output(nodes, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_tied(*impl_, d, node_output<g_node>{size, nodes, applications},
+                             [](d_node &dimension) { return representatives(dimension.g_of_d()); });
+        });
 }
 
 int dimension_system::get_g_of_r(r_node *r, g_node **node, void **application) const {
-return operation(*impl_, "GRX_get_g_of_r", r, found_output(node), found_output(application)).run([&] {
-    return list_tied(*impl_, r, node_output<g_node>{1, node, application},
-                     [](r_node &radius) { return radius.g_of_r(); });
-});
+    return operation(*impl_, "GRX_get_g_of_r", r, found_output(node), found_output(application)).run([&] {
+        return list_tied(*impl_, r, node_output<g_node>{1, node, application},
+                         [](r_node &radius) { return radius.g_of_r(); });
+    });
 }
 
 int dimension_system::get_p_of_g(g_node *g, int size, p_node **nodes, void **applications) const {
-return operation(*impl_, "GRX_get_p_of_g", g, size, list_output(nodes, size), list_output(applications, size)).run([&] {
-    return list_tied(*impl_, g, node_output<p_node>{size, nodes, applications},
-                     [](g_node &geometry) { return known_to_application(geometry.p_nodes); });
-});
+    return operation(*impl_, "GRX_get_p_of_g", g, size, list_output(nodes, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_tied(*impl_, g, node_output<p_node>{size, nodes, applications},
+                             [](g_node &geometry) { return known_to_application(geometry.p_nodes); });
+        });
 }
 
 int dimension_system::get_p_of_d(d_node *d, int size, p_node **nodes, void **applications) const {
-return operation(*impl_, "GRX_get_p_of_d", d, size, list_output(nodes, size), list_output(applications, size)).run([&] {
-    return list_tied(*impl_, d, node_output<p_node>{size, nodes, applications},
-                     [](d_node &dimension) { return known_to_application(p_nodes_of(dimension)); });
-});
+    return operation(*impl_, "GRX_get_p_of_d", d, size, list_output(nodes, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_tied(*impl_, d, node_output<p_node>{size, nodes, applications},
+                             [](d_node &dimension) { return known_to_application(p_nodes_of(dimension)); });
+        });
 }
 
 int dimension_system::get_d_of_p(p_node *p, int size, d_node **nodes, void **applications) const {
-return operation(*impl_, "GRX_get_d_of_p", p, size, list_output(nodes, size), list_output(applications, size)).run([&] {
-    return list_tied(*impl_, p, node_output<d_node>{size, nodes, applications},
-                     [](p_node &parameter) { return std::vector{&parameter.dimension}; });
-});
+    return operation(*impl_, "GRX_get_d_of_p", p, size, list_output(nodes, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_tied(*impl_, p, node_output<d_node>{size, nodes, applications},
+                             [](p_node &parameter) { return std::vector{&parameter.dimension}; });
+        });
 }
 
 int dimension_system::get_g_of_p(p_node *p, g_node **node, void **application) const {
-return operation(*impl_, "GRX_get_g_of_p", p, found_output(node), found_output(application)).run([&] {
-    return list_tied(*impl_, p, node_output<g_node>{1, node, application},
-                     [](p_node &parameter) { return std::vector{&parameter.curve}; });
-});
+    return operation(*impl_, "GRX_get_g_of_p", p, found_output(node), found_output(application)).run([&] {
+        return list_tied(*impl_, p, node_output<g_node>{1, node, application},
+                         [](p_node &parameter) { return std::vector{&parameter.curve}; });
+    });
 }
 
 void *dimension_system::application_pointer_g(g_node *g) const {
-return operation(*impl_, "GRX_application_pointer_g", g).run([&] { return application_pointer_of(*impl_, g); });
+    return operation(*impl_, "GRX_application_pointer_g", g).run([&] {
+        return application_pointer_of(*impl_, g);
+    });
 }
 void *dimension_system::application_pointer_d(d_node *d) const {
-return operation(*impl_, "GRX_application_pointer_d", d).run([&] { return application_pointer_of(*impl_, d); });
+    return operation(*impl_, "GRX_application_pointer_d", d).run([&] {
+        return application_pointer_of(*impl_, d);
+    });
 }
 void *dimension_system::application_pointer_r(r_node *r) const {
-return operation(*impl_, "GRX_application_pointer_r", r).run([&] { return application_pointer_of(*impl_, r); });
+    return operation(*impl_, "GRX_application_pointer_r", r).run([&] {
+        return application_pointer_of(*impl_, r);
+    });
 }
 void *dimension_system::application_pointer_p(p_node *p) const {
-return operation(*impl_, "GRX_application_pointer_p", p).run([&] { return application_pointer_of(*impl_, p); });
+    return operation(*impl_, "GRX_application_pointer_p", p).run([&] {
+        return application_pointer_of(*impl_, p);
+    });
 }
 
 void dimension_system::change_g_pointer(g_node *g, void *application) {
-operation(*impl_, "GRX_change_g_pointer", g, application).run([&] {
-    g_node *geometry = api_call::lookup(*impl_).node_of(g);
-    if (!geometry)
-        return;
-    geometry->shape->application_geometry = application;
-    for (g_node *copy : geometry->split_copies)
-        copy->shape->application_geometry = application;
-});
+    operation(*impl_, "GRX_change_g_pointer", g, application).run([&] {
+        g_node *geometry = api_call::lookup(*impl_).node_of(g);
+        if (!geometry)
+            return;
+        geometry->shape->application_geometry = application;
+        for (g_node *copy : geometry->split_copies)
+            copy->shape->application_geometry = application;
+    });
 }
 
 void dimension_system::change_d_pointer(d_node *d, void *application) {
-operation(*impl_, "GRX_change_d_pointer", d, application).run([&] {
-    if (d_node *dimension = api_call::lookup(*impl_).node_of(d))
-        dimension->access->application = application;
-});
+    operation(*impl_, "GRX_change_d_pointer", d, application).run([&] {
+        if (d_node *dimension = api_call::lookup(*impl_).node_of(d))
+            dimension->access->application = application;
+    });
 }
 
 void dimension_system::change_r_pointer(r_node *r, void *application) {
-operation(*impl_, "GRX_change_r_pointer", r, application).run([&] {
-    if (r_node *radius = api_call::lookup(*impl_).node_of(r))
-        radius->access->application = application;
-});
+    operation(*impl_, "GRX_change_r_pointer", r, application).run([&] {
+        if (r_node *radius = api_call::lookup(*impl_).node_of(r))
+            radius->access->application = application;
+    });
 }
 
 void dimension_system::change_p_pointer(p_node *p, void *application) {
-operation(*impl_, "GRX_change_p_pointer", p, application).run([&] {
-    if (p_node *parameter = api_call::lookup(*impl_).node_of(p))
-        parameter->application = application;
-});
+    operation(*impl_, "GRX_change_p_pointer", p, application).run([&] {
+        if (p_node *parameter = api_call::lookup(*impl_).node_of(p))
+            parameter->application = application;
+    });
 }
 
 } // namespace sketch_solver

@@ -24,8 +24,9 @@ resolution_context make_context(double linear_resolution, double model_size, voi
 
 } // namespace
 
-dimension_system_impl::dimension_system_impl(const dimension_system &instance, double linear_resolution, double size, void *application)
-    : context(make_context(linear_resolution, size, application)), owner(&instance),
+dimension_system_impl::dimension_system_impl(double linear_resolution, double size, void *application,
+                                             const dimension_system *instance)
+    : context(make_context(linear_resolution, size, application)), owner(instance),
       model_size(are_usable(linear_resolution, size) ? size : 1000.0) {
     const instance_scope scope(context);
     main_graph = new node_graph(*this);

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "engine/evaluation/balance_record.h"
 #include "engine/base/evaluation_state.h"
 #include "engine/base/operation_codes.h"
 #include "engine/base/ptr_stack.h"
 #include "engine/base/resolution_context.h"
+#include "engine/evaluation/balance_record.h"
 #include "engine/evaluation/evaluation_request.h"
 #include "engine/graph/graph_contents.h"
 #include "engine/interface/journal/snapshots.h"
@@ -49,7 +49,8 @@ struct drag_report {
 /// `dimension_system` sees to.
 class dimension_system_impl {
 public:
-    dimension_system_impl(const dimension_system &instance, double linear_resolution, double size, void *application);
+    dimension_system_impl(double linear_resolution, double size, void *application,
+                          const dimension_system *instance = nullptr);
     dimension_system_impl(const dimension_system_impl &) = delete;
     dimension_system_impl &operator=(const dimension_system_impl &) = delete;
     ~dimension_system_impl();
@@ -162,7 +163,8 @@ private:
     bool queue_parted_directions(const partition_order &order);
     template <class Core>
     evaluation_type solve_partitions(const partition_order &order, evaluation_operation operation,
-                                     snapshot_occasion occasion, bool any_listed, Core solve, int skipped = 0);
+                                     snapshot_occasion occasion, bool any_listed, Core solve,
+                                     int skipped = 0);
 
     std::optional<re_evaluate_cache> re_evaluate_cache_;
     std::optional<dynamic_evaluate_cache> dynamic_evaluate_cache_;

@@ -158,7 +158,8 @@ bool dimension_system_impl::queue_parted_directions(const partition_order &order
 /// done. GRX_NOT_EVAL: the partitions have to be dealt out anew, and the operation to start over.
 template <class Core>
 evaluation_type dimension_system_impl::solve_partitions(const partition_order &order,
-                                                        evaluation_operation operation, snapshot_occasion occasion, bool any_listed,
+                                                        evaluation_operation operation,
+                                                        snapshot_occasion occasion, bool any_listed,
                                                         Core solve, int skipped) {
     const scoped_value weighting(end_weighting, end_weighting && !any_listed);
     prepare_partitions(order, operation);
@@ -200,8 +201,8 @@ evaluation_type dimension_system_impl::evaluate(geometry_list listed, solve_mode
         partition.evaluate(request.slice(partition), mode);
         return false;
     };
-    const evaluation_type type =
-        solve_partitions(list_partitions(), OPERATION_EVALUATE, snapshot_occasion::evaluate, !listed.empty(), solve);
+    const evaluation_type type = solve_partitions(list_partitions(), OPERATION_EVALUATE,
+                                                  snapshot_occasion::evaluate, !listed.empty(), solve);
     return type == GRX_NOT_EVAL ? evaluate(listed, mode) : type;
 }
 
@@ -224,7 +225,8 @@ evaluation_type dimension_system_impl::re_evaluate(geometry_list listed, bool in
     const auto solve = [&](node_graph &partition) {
         return partition.re_evaluate_entry(request.slice(partition), incremental, mode);
     };
-    const evaluation_type type = solve_partitions(order, OPERATION_RE_EVALUATE, snapshot_occasion::re_evaluate, any_listed, solve, skipped);
+    const evaluation_type type = solve_partitions(order, OPERATION_RE_EVALUATE,
+                                                  snapshot_occasion::re_evaluate, any_listed, solve, skipped);
     return type == GRX_NOT_EVAL ? re_evaluate(listed, incremental, mode) : type;
 }
 
@@ -238,8 +240,8 @@ evaluation_type dimension_system_impl::old_re_evaluate(geometry_list listed, boo
     const auto solve = [&](node_graph &partition) {
         return partition.re_evaluate(request.slice(partition), incremental, mode, false);
     };
-    const evaluation_type type =
-        solve_partitions(list_partitions(), OPERATION_OLD_RE_EVALUATE, snapshot_occasion::re_evaluate, !listed.empty(), solve);
+    const evaluation_type type = solve_partitions(list_partitions(), OPERATION_OLD_RE_EVALUATE,
+                                                  snapshot_occasion::re_evaluate, !listed.empty(), solve);
     return type == GRX_NOT_EVAL ? old_re_evaluate(listed, incremental, mode) : type;
 }
 
@@ -257,8 +259,8 @@ m_and_e_result dimension_system_impl::move_and_evaluate(geometry_list listed, co
         result = worse_of(result, partition.move_and_evaluate_core(request.slice(partition), mode));
         return false;
     };
-    const evaluation_type type =
-        solve_partitions(list_partitions(), OPERATION_EVALUATE, snapshot_occasion::move, !listed.empty(), solve);
+    const evaluation_type type = solve_partitions(list_partitions(), OPERATION_EVALUATE,
+                                                  snapshot_occasion::move, !listed.empty(), solve);
     if (type == GRX_NOT_EVAL)
         return move_and_evaluate(listed, matrices, values_1, values_2, mode);
     return type == GRX_EVAL_ABORTED ? GRX_M_AND_E_ABORTED : result;
@@ -293,8 +295,9 @@ drag_report dimension_system_impl::drag(const drag_call &call) {
         failed = failed || outcome.result == GRX_DRAG_FAILED;
         return outcome.incremental;
     };
-    const evaluation_type type = solve_partitions(
-        order, is_whole_motion ? OPERATION_DYNAMIC_EVALUATE : OPERATION_OLD_TRANSFORM, snapshot_occasion::drag, count > 0, solve);
+    const evaluation_type type =
+        solve_partitions(order, is_whole_motion ? OPERATION_DYNAMIC_EVALUATE : OPERATION_OLD_TRANSFORM,
+                         snapshot_occasion::drag, count > 0, solve);
     std::ranges::for_each(order, &node_graph::widen);
     if (type == GRX_NOT_EVAL)
         return drag(call);

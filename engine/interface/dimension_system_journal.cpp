@@ -38,7 +38,8 @@ std::array<option_code, 8> codes_of(const option_record &options) {
 void write_initial_state(dimension_system_impl &impl, bool with_snapshot) {
     const resolution_context &context = impl.context;
     const void *application = context.application == impl.owner ? nullptr : context.application;
-    operation(impl, "GRX_dimension_system", context.linear_resolution, impl.model_size, application).run(no_work);
+    operation(impl, "GRX_dimension_system", context.linear_resolution, impl.model_size, application)
+        .run(no_work);
 
     const auto call = api_call::enquiry(impl);
     if (!call.admitted())
@@ -50,8 +51,9 @@ void write_initial_state(dimension_system_impl &impl, bool with_snapshot) {
         return "# Number of " + what + " nodes: " + std::to_string(nodes.size()) + '\n';
     };
     context.journal->write_verbatim("# The initial state of this GRX is non-empty. \n" +
-                                    count("geometry", census.geometries) + count("dimension", census.dimensions) +
-                                    count("radius", census.radii) + count("equation", census.equations));
+                                    count("geometry", census.geometries) +
+                                    count("dimension", census.dimensions) + count("radius", census.radii) +
+                                    count("equation", census.equations));
     if (with_snapshot)
         write_start_snapshot(impl, snapshot_occasion::journal_start);
 }

@@ -46,7 +46,8 @@ TEST_F(debug_functions, number_the_lists_and_sort_by_the_numbers) {
     EXPECT_EQ(debug_number(a), 0);
     EXPECT_EQ(node_of(2).links.last(), ab.second_end());
     auto &all = drawing.geometries();
-    EXPECT_EQ(debug_list_application_geometries(a), (std::vector<void *>{&all[2], &all[1], &all[0], &all[3]}));
+    EXPECT_EQ(debug_list_application_geometries(a),
+              (std::vector<void *>{&all[2], &all[1], &all[0], &all[3]}));
 
     debug_number_lists(a);
     debug_clear_numbers(a);

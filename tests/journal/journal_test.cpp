@@ -28,7 +28,8 @@ testing::AssertionResult holds_in_order(const text_lines &lines, const std::stri
     for (const std::string &line : lines_of(expected)) {
         next = std::find(next, lines.end(), line);
         if (next++ == lines.end())
-            return testing::AssertionFailure() << "missing: " << line << "\nin " << testing::PrintToString(lines);
+            return testing::AssertionFailure()
+                   << "missing: " << line << "\nin " << testing::PrintToString(lines);
     }
     return testing::AssertionSuccess();
 }
@@ -119,7 +120,8 @@ TEST_F(journal, tells_a_session_call_by_call) {
 %S -> GRX_changed_d ( %ac CHANGED_UNTIL_RE_EVALUATE )
     GRX_d_status ( D_SOLVED D_UNKNOWN %AC )
 %S -> GRX_re_evaluate ( 0 NULL TRUE GRX_STANDARD_SOLVE ) : GRX_FULLY_INCREMENTAL_EVAL)"));
-    EXPECT_TRUE(lines[2].starts_with(R"(%S -> GRX_register_frustum_functions0 ( { { "g_identify" %* } { "point_p)"));
+    EXPECT_TRUE(
+        lines[2].starts_with(R"(%S -> GRX_register_frustum_functions0 ( { { "g_identify" %* } { "point_p)"));
     EXPECT_NE(lines[2].find(R"({ "dimension_value" %* } { "directed_distance" NULL })"), std::string::npos);
     EXPECT_EQ(std::ranges::count(lines[2], '{'), 68);
     EXPECT_EQ(lines[3], lines[2] + " : TRUE");
@@ -157,9 +159,11 @@ TEST_F(journal, shows_outputs_only_where_they_were_written) {
         text += line + '\n';
     for (const char *expected :
          {"GRX_get_g_of_d ( %ab 8 [ %a %b ] NULL ) : 2", "GRX_get_g_of_d ( %ab 1 [ %a ] NULL ) : 2",
-          "GRX_get_g_of_r ( NULL %* NULL ) : 0", "GRX_help_point ( %c NULL %* )\n%S -> GRX_help_point ( %c NULL %* )",
+          "GRX_get_g_of_r ( NULL %* NULL ) : 0",
+          "GRX_help_point ( %c NULL %* )\n%S -> GRX_help_point ( %c NULL %* )",
           " 1 0 ] [ 0 0 1 ] ] &1 NULL ) : 0", "GRX_constraint_balance ( &4 NULL NULL )",
-          "GRX_evaluate ( 2 ERROR-> NULL ERROR-> 9 ) : GRX_NOT_EVAL", "GRX_dynamic_evaluateg ( 1 [ %c ] [ [ [ 1 ",
+          "GRX_evaluate ( 2 ERROR-> NULL ERROR-> 9 ) : GRX_NOT_EVAL",
+          "GRX_dynamic_evaluateg ( 1 [ %c ] [ [ [ 1 ",
           "[ GRX_DT_TRANSLATION ] &GRX_DRAG_SUCCEEDED GRX_DRAG_POSSIBLE"})
         EXPECT_NE(text.find(expected), std::string::npos) << expected;
 }
@@ -171,8 +175,9 @@ TEST_F(journal, takes_the_snapshots_that_its_flags_ask_for) {
     } cases[] = {{1, {}},
                  {2, {"start_eval", "end_eval", "start_move_eval", "end_move_eval"}},
                  {8, {"start_journal"}},
-                 {12, {"start_journal", "start_eval", "end_eval", "start_re_eval", "end_re_eval", "start_dyn_eval",
-                       "end_dyn_eval", "start_move_eval", "end_move_eval"}}};
+                 {12,
+                  {"start_journal", "start_eval", "end_eval", "start_re_eval", "end_re_eval",
+                   "start_dyn_eval", "end_dyn_eval", "start_move_eval", "end_move_eval"}}};
     for (const auto &test : cases) {
         const std::string file = std::to_string(test.flags) + ".jou";
         sketch drawing;
@@ -183,9 +188,11 @@ TEST_F(journal, takes_the_snapshots_that_its_flags_ask_for) {
         drawing.drag(drawing.geometries()[3], motion({1, 0}));
         drawing.move(drawing.geometries()[3], motion({1, 0}));
         EXPECT_EQ(snapshots_in(journal_lines(file)), test.markers) << test.flags;
-        EXPECT_NE(contents(file).find("# The initial state of this GRX is non-empty. \n# Number of geometry nodes: 4\n"
-                                      "# Number of dimension nodes: 4\n# Number of radius nodes: 0\n"
-                                      "# Number of equation nodes: 0\n"), std::string::npos);
+        EXPECT_NE(contents(file).find(
+                      "# The initial state of this GRX is non-empty. \n# Number of geometry nodes: 4\n"
+                      "# Number of dimension nodes: 4\n# Number of radius nodes: 0\n"
+                      "# Number of equation nodes: 0\n"),
+                  std::string::npos);
     }
     EXPECT_NE(contents("8.jou").find("# end of data \n#XMIT END\n\n"), std::string::npos);
 }
@@ -206,9 +213,10 @@ TEST_F(journal, is_shared_by_the_instances_that_start_it_by_name) {
     first.engine().evaluate();
     first.engine().journal_by_name(nullptr, 0, 0);
     second.reset();
-    EXPECT_TRUE(holds_in_order(without_numbers(journal_lines("t.jou")),
-                               "        %T -> GRX_last_evaluation_type ( ) : GRX_NOT_EVAL\n"
-                               "%T -> GRX_delete_dimension_system ( )\n%T -> GRX_delete_dimension_system ( )"));
+    EXPECT_TRUE(
+        holds_in_order(without_numbers(journal_lines("t.jou")),
+                       "        %T -> GRX_last_evaluation_type ( ) : GRX_NOT_EVAL\n"
+                       "%T -> GRX_delete_dimension_system ( )\n%T -> GRX_delete_dimension_system ( )"));
 
     // The last to go has closed the file, so another name opens another.
     EXPECT_EQ(first.engine().journal_by_name("u.jou", 1, 0), 1);
@@ -226,7 +234,8 @@ TEST_F(journal, is_toggled_under_any_name) {
 
     EXPECT_TRUE(holds_in_order(without_numbers(journal_lines("grx.jou")),
                                "%S -> GRX_journal ( )\n%S -> GRX_journal ( ) : TRUE\n"
-                               "%S -> GRX_journal2 ( \"C:\\\\tmp\\\\a \\\"b\\\" it\\'s\\?\\n\\t" + std::string(200, 'n') +
+                               "%S -> GRX_journal2 ( \"C:\\\\tmp\\\\a \\\"b\\\" it\\'s\\?\\n\\t" +
+                                   std::string(200, 'n') +
                                    "\\\\\" ) : FALSE\n%S -> GRX_delete_dimension_system0 ( )"));
     const text_lines physical = lines_of(contents("grx.jou"));
     EXPECT_TRUE(std::ranges::all_of(physical, [](const std::string &line) { return line.size() <= 79; }));
@@ -259,7 +268,8 @@ TEST_F(journal, leaves_the_calls_open_that_an_exception_passes) {
     drawing.engine().reset(true);
 
     EXPECT_EQ(without_numbers(unpaired_calls(journal_lines("t.jou"))),
-              (text_lines{"%S -> GRX_evaluate ( 0 NULL GRX_STANDARD_SOLVE )", "    GRX_g_status ( G_UNKNOWN G_WELL_DEFINED %B )"}));
+              (text_lines{"%S -> GRX_evaluate ( 0 NULL GRX_STANDARD_SOLVE )",
+                          "    GRX_g_status ( G_UNKNOWN G_WELL_DEFINED %B )"}));
     EXPECT_EQ(without_numbers(journal_lines("t.jou")).back(), "%S -> GRX_reset ( TRUE )");
 }
 
@@ -290,14 +300,17 @@ TEST_F(journal, writes_a_decimal_point_in_every_locale) {
 
 TEST_F(journal, changes_no_result_of_any_sketch_file) {
     int files = 0;
-    for (const auto &entry : std::filesystem::recursive_directory_iterator(project_folder / "tests/sketches")) {
+    for (const auto &entry :
+         std::filesystem::recursive_directory_iterator(project_folder / "tests/sketches")) {
         if (entry.path().extension() != ".sketch")
             continue;
         const auto printed = [&](int flags) {
             std::ifstream text(entry.path());
             std::ostringstream results;
             sketch_runner runner(text, &results);
-            runner.on_creation = [flags](sketch &drawing) { drawing.engine().journal_by_name("t.jou", flags, 3); };
+            runner.on_creation = [flags](sketch &drawing) {
+                drawing.engine().journal_by_name("t.jou", flags, 3);
+            };
             const std::optional<sketch_failure> failure = runner.run_and_close();
             return failure ? failure->reason : results.str();
         };

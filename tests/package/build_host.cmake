@@ -10,18 +10,22 @@ endfunction()
 function(build_host name source_dir)
     file(COPY ${source_dir}/ DESTINATION ${work}/source/${name})
     run(${CMAKE_COMMAND} -S ${work}/source/${name} -B ${work}/build/${name} -G ${generator}
-        -D CMAKE_CXX_COMPILER=${compiler} -D CMAKE_PREFIX_PATH=${work}/prefix)
+        -D CMAKE_CXX_COMPILER=${compiler} -D CMAKE_TOOLCHAIN_FILE=${toolchain}
+        -D CMAKE_PREFIX_PATH=${work}/prefix)
     run(${CMAKE_COMMAND} --build ${work}/build/${name})
 endfunction()
 
 function(expect_output program pattern)
-    execute_process(COMMAND ${work}/build/${program} OUTPUT_VARIABLE output COMMAND_ERROR_IS_FATAL ANY)
+    execute_process(COMMAND ${emulator} ${work}/build/${program}${suffix}
+        OUTPUT_VARIABLE output COMMAND_ERROR_IS_FATAL ANY)
     if(NOT output MATCHES "${pattern}")
         message(FATAL_ERROR "${program} printed:\n${output}")
     endif()
 endfunction()
 
 run(${CMAKE_COMMAND} --install ${build_dir} --config ${config} --prefix ${work}/prefix)
+set(ENV{WINEPATH} ${work}/prefix/bin)
+unset(ENV{GRX_RESOLUTION})
 
 # An installed header may include only installed ones, whether or not an example uses it.
 file(GLOB_RECURSE export_header ${work}/prefix/*/export.h)
@@ -50,3 +54,7 @@ expect_output(plain_host/plain_host "^\
 0: 0 0 100000 0 is 4, 100000 0 100000 50000 is 4, 100000 50000 0 50000 is 4, 0 50000 0 0 is 4,
 0: 0 0 120000 0 is 4, 120000 0 120000 50000 is 4, 120000 50000 0 50000 is 4, 0 50000 0 0 is 4,
 $")
+
+expect_output(plain_host/careless_host "^caught\nopen\n$")
+set(ENV{GRX_RESOLUTION} 0.01)
+expect_output(plain_host/careless_host "^caught\nclosed\n$")

@@ -26,7 +26,8 @@ void sketch_census::number_in_order(const Members &members) {
 sketch_census::sketch_census(const dimension_system_impl &instance) {
     number_in_order(instance.partitions.members());
     for (node_graph *partition : instance.partitions.members<node_graph>()) {
-        for (const node_list *list : {&partition->resolved_list, &partition->unresolved_list, &partition->unknown_list})
+        for (const node_list *list :
+             {&partition->resolved_list, &partition->unresolved_list, &partition->unknown_list})
             for_each_node(*list, [this](g_node &geometry) { count_geometry(geometry); });
         append_members(partition->application_d_list, dimensions);
         append_members(partition->application_r_list, radii);

@@ -25,7 +25,8 @@ public:
     std::vector<r_node *> radii;
     std::vector<connector *> equations;
 
-    /// Of a partition, geometry, connection or link end, counted from 1; 0 for one that is on none of the lists.
+    /// Of a partition, geometry, connection or link end, counted from 1; 0 for one that is on none of the
+    /// lists.
     int number_of(const node *member) const;
 
 private:

@@ -21,7 +21,8 @@ struct snapshot_series {
 };
 
 snapshot_series &series_of(snapshot_occasion occasion) {
-    static std::array<snapshot_series, 5> all{{{"eval"}, {"re_eval"}, {"move_eval"}, {"dyn_eval"}, {"journal"}}};
+    static std::array<snapshot_series, 5> all{
+        {{"eval"}, {"re_eval"}, {"move_eval"}, {"dyn_eval"}, {"journal"}}};
     return all[static_cast<std::size_t>(occasion)];
 }
 
@@ -51,8 +52,10 @@ bool has_unsolved_partition(const dimension_system_impl &instance) {
 bool wants_snapshots(const dimension_system_impl &instance, snapshot_occasion occasion) {
     if (!instance.context.journal || !(instance.journal_flags & JOURNAL_SNAPSHOTS))
         return false;
-    const bool is_repeated = occasion == snapshot_occasion::re_evaluate || occasion == snapshot_occasion::drag;
-    return !is_repeated || (instance.journal_flags & JOURNAL_SNAPSHOTS_ALWAYS) || has_unsolved_partition(instance);
+    const bool is_repeated =
+        occasion == snapshot_occasion::re_evaluate || occasion == snapshot_occasion::drag;
+    return !is_repeated || (instance.journal_flags & JOURNAL_SNAPSHOTS_ALWAYS) ||
+           has_unsolved_partition(instance);
 }
 
 } // namespace

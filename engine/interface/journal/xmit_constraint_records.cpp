@@ -11,7 +11,9 @@ namespace sketch_solver {
 
 namespace {
 
-bool is_curve(const g_node &geometry) { return geometry.is_kind(GRX_PARAMETRIC, GRX_SPLINE, GRX_OFFSET_OF_CURVE); }
+bool is_curve(const g_node &geometry) {
+    return geometry.is_kind(GRX_PARAMETRIC, GRX_SPLINE, GRX_OFFSET_OF_CURVE);
+}
 
 const char *class_name_of(const d_node &dimension) {
     switch (dimension.type) {
@@ -112,7 +114,8 @@ void xmit_writer::write_constraint_records(d_node &dimension) {
     write_display_fields(dimension.is_dimension_like());
     write_status(dimension);
     out_.field("FEND_1 TAG", geometry_tag(dimension.end_node_1));
-    out_.field(dimension.end_node_2->is_auxiliary_node() ? "VAR TAG" : "FEND_2 TAG", geometry_tag(dimension.end_node_2));
+    out_.field(dimension.end_node_2->is_auxiliary_node() ? "VAR TAG" : "FEND_2 TAG",
+               geometry_tag(dimension.end_node_2));
     out_.field("FDIMENSION TAG", value_tag);
     out_.field("FDIMENSION_INFO TAG", value_tag + 1);
     write_further_geometries(dimension);

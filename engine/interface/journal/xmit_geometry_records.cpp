@@ -15,7 +15,9 @@ std::vector<double> help_parameters_on(const g_node &curve) {
     for (const link_end *end : curve.links.all()) {
         const d_node &connection = *end->dimension();
         if (connection.measure_type() == GRX_DISTANCE)
-            parameters.push_back(connection.access->has_help(*curve.shape) ? connection.access->help_parameter(*curve.shape) : -1.0);
+            parameters.push_back(connection.access->has_help(*curve.shape)
+                                     ? connection.access->help_parameter(*curve.shape)
+                                     : -1.0);
     }
     std::ranges::sort(parameters);
     return parameters;
@@ -82,7 +84,8 @@ void xmit_writer::write_geometry_group(g_node &geometry) {
     out_.separator();
 }
 
-int xmit_writer::write_node_record(g_node &geometry, std::string_view class_name, std::string_view shape_field, int shape_tag) {
+int xmit_writer::write_node_record(g_node &geometry, std::string_view class_name,
+                                   std::string_view shape_field, int shape_tag) {
     out_.separator();
     tags_[geometry.shape.get()] = shape_tag;
     const int tag = begin_record(class_name, &geometry);
@@ -166,7 +169,8 @@ void xmit_writer::write_parametric(g_node &curve) {
     write_node_record(curve, "DEBUG_PARAMETRIC", "FPARAMETRIC TAG", tag);
 }
 
-void xmit_writer::write_samples(const char *count_field, const char *label, const solve_geometry &curve, const std::vector<double> &parameters) {
+void xmit_writer::write_samples(const char *count_field, const char *label, const solve_geometry &curve,
+                                const std::vector<double> &parameters) {
     out_.field(count_field, static_cast<int>(parameters.size()));
     if (!parameters.empty())
         out_.begin_list(label);

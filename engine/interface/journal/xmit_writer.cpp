@@ -12,7 +12,8 @@
 
 namespace sketch_solver {
 
-bool write_transmit_file(dimension_system_impl &instance, const char *file_name, int samples, xmit_source source) {
+bool write_transmit_file(dimension_system_impl &instance, const char *file_name, int samples,
+                         xmit_source source) {
     xmit_printer out(file_name);
     if (out.is_open())
         xmit_writer(instance, out, samples, source).xmit_write_all();
@@ -48,7 +49,8 @@ void xmit_writer::xmit_write_all() {
 void xmit_writer::write_header() {
     out_.line("# Transmit file: a sketch as its constraint engine holds it");
     out_.line("# GRX version " + std::to_string(std::stoi(engine_version)) + " res_linear " +
-              out_.text_of(linear_resolution()) + " res_size " + out_.text_of(model_size()) + " sub_version " + engine_version);
+              out_.text_of(linear_resolution()) + " res_size " + out_.text_of(model_size()) +
+              " sub_version " + engine_version);
     out_.line(build_time_comment());
     out_.field("# Number of partitions", instance_.partitions.count());
     if (instance_.context.journal && journal_sequence_number >= 1)
@@ -117,7 +119,8 @@ void xmit_writer::write_status(const char *public_name, const char *inner_name) 
 }
 
 void xmit_writer::write_status(const g_node &geometry) {
-    write_status(g_status_name(in_status_version(geometry.public_status), true), node_status_name(geometry.status, true));
+    write_status(g_status_name(in_status_version(geometry.public_status), true),
+                 node_status_name(geometry.status, true));
 }
 
 /// Of what older versions fold together, the file folds only the kinds of inconsistency.
@@ -143,7 +146,9 @@ int xmit_writer::tag_of(const void *subject) const {
     return found == tags_.end() ? 0 : found->second;
 }
 
-int xmit_writer::geometry_tag(g_node *geometry) const { return geometry ? tag_of(geometry->representative()) : 0; }
+int xmit_writer::geometry_tag(g_node *geometry) const {
+    return geometry ? tag_of(geometry->representative()) : 0;
+}
 
 const solve_geometry &xmit_writer::shape_of(const g_node &geometry) {
     if (source_ == xmit_source::engine || !geometry.is_basic_kind() || !geometry.application_geometry())

@@ -17,7 +17,8 @@ class solve_geometry;
 enum class xmit_source { engine, application };
 
 /// The instance must be current; nothing in it changes. False when the file cannot be opened.
-bool write_transmit_file(dimension_system_impl &instance, const char *file_name, int samples, xmit_source source);
+bool write_transmit_file(dimension_system_impl &instance, const char *file_name, int samples,
+                         xmit_source source);
 
 /// Lives for one file.
 class xmit_writer {
@@ -57,12 +58,14 @@ private:
 
     void write_geometry_group(g_node &geometry);
     /// The record of the node itself, which follows that of its shape. Answers its tag.
-    int write_node_record(g_node &geometry, std::string_view class_name, std::string_view shape_field, int shape_tag);
+    int write_node_record(g_node &geometry, std::string_view class_name, std::string_view shape_field,
+                          int shape_tag);
     void write_geometry_fields(const g_node &geometry);
     void write_ellipse(g_node &ellipse);
     void write_set(g_node &set);
     void write_parametric(g_node &curve);
-    void write_samples(const char *count_field, const char *label, const solve_geometry &curve, const std::vector<double> &parameters);
+    void write_samples(const char *count_field, const char *label, const solve_geometry &curve,
+                       const std::vector<double> &parameters);
 
     // Dimensions and radii (xmit_constraint_records.cpp)
 
