@@ -284,7 +284,8 @@ std::vector<param_pair> InitDistanceLineCurve(const QEBQZLine &line, const curve
 
 /// Whether no neighbouring pair of samples is nearer together than the pair (i, j).
 bool is_local_minimum(const curve_samples &first, int i, const curve_samples &second, int j) {
-    const double here = first.point(i).SquareDistanceTo(second.point(j));
+    // By more than rounding: with extra digits in its registers, a processor finds a pair nearer than itself.
+    const double here = (1 - QEBEpsg) * first.point(i).SquareDistanceTo(second.point(j));
     for (int k = std::max(i - 1, 0); k <= std::min(i + 1, first.size() - 1); ++k)
         for (int l = std::max(j - 1, 0); l <= std::min(j + 1, second.size() - 1); ++l)
             if (first.point(k).SquareDistanceTo(second.point(l)) < here)

@@ -4,6 +4,7 @@
 #include "model/QEBQZMathVector.h"
 
 #include <cmath>
+#include <limits>
 
 namespace sketch_solver {
 
@@ -12,11 +13,11 @@ inline double distance_from_square(double square) { return square <= QEBEpsilon 
 
 /// `value` moved by whole periods into [0, period).
 inline double within_period(double value, double period) {
-    double rest = std::fmod(value, period);
-    if (rest < 0)
-        rest += period;
-    // A tiny negative rest rounds up to the period itself.
-    return rest == period ? 0 : rest;
+    const double rest = std::fmod(value, period);
+    if (rest >= 0)
+        return rest;
+    // Added to the period, a tiny rest would round to the period itself.
+    return -rest <= std::numeric_limits<double>::epsilon() * period ? 0 : rest + period;
 }
 
 inline double within_turn(double angle) { return within_period(angle, QEB2PI); }

@@ -70,6 +70,7 @@ void weight_unsatisfied_ends(node_graph &graph) {
 }
 
 void assign_move_priorities(node_graph &graph, listed_geometries listed) {
+    assert(graph.unknown_list.has_no_numbers() && "an earlier walk has left its numbers behind");
     if (graph.solving_mode() == GRX_WEIGHTED_STANDARD_SOLVE)
         weigh_by_order(listed);
     else if (graph.solving_mode() == GRX_MINIMUM_MOVE_SOLVE && !listed.empty())

@@ -129,6 +129,13 @@ void node_list::clear_numbers() {
         member->number = 0;
 }
 
+bool node_list::has_no_numbers() const {
+    for (const node *member : members())
+        if (member->number != 0)
+            return false;
+    return true;
+}
+
 int node_list::number_members(int start) {
     for (node *member : members())
         member->number = ++start;

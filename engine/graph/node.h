@@ -140,6 +140,8 @@ public:
     void remove_all();
 
     void clear_numbers();
+    /// What must hold before a walk that uses `node::number`.
+    bool has_no_numbers() const;
     /// Numbers the members `start` + 1, `start` + 2, ... and answers the last number given.
     int number_members(int start);
 
