@@ -4,7 +4,10 @@
 #include "engine/rules/connections/connection_rules.h"
 #include "engine/rules/connections/link_searches.h"
 #include "engine/rules/fixed_geometry/fixed_geometry_rules.h"
+#include "engine/rules/identity/identity_rules.h"
+#include "engine/rules/incidence/incidence_rules.h"
 #include "engine/rules/symmetry/symmetry_rules.h"
+#include "engine/rules/tangency/tangency_rules.h"
 
 #include <utility>
 
@@ -43,10 +46,9 @@ bool rule_sequence::reduce_moved_geometry() {
 
     attempt(census_.symmetric_count > 0, rule_symmetry_axis_degenerate);
 
-    // not handled yet: rule_concentric_pattern
+    attempt(census_.circle_count > 0, rule_concentric_pattern);
     // not handled yet: rule_pattern_members
-    // not handled yet: rule_concentric_points
-    // not handled yet: rule_concentric_circular_pattern
+    attempt(always, rule_concentric_points);
 
     // not handled yet: rule_symmetric_spoke_identity
 
@@ -60,7 +62,7 @@ bool rule_sequence::reduce_moved_geometry() {
 }
 
 bool rule_sequence::reduce_drawn_geometry() {
-    // not handled yet: rule_connection_identities, with the fixed incidences
+    attempt(always, rule_connection_identities);
 
     // not handled yet: rule_implied_perpendicular
     // not handled yet: rule_ellipse_configurations
@@ -73,7 +75,7 @@ bool rule_sequence::reduce_drawn_geometry() {
     // not handled yet: rule_pattern_hubs
     // not handled yet: rule_tangent_lines_parallel
 
-    // not handled yet: rule_line_angles_and_circles
+    attempt(always, rule_line_angles_and_circles);
 
     // not handled yet: rule_symmetric_circles
 
@@ -97,9 +99,9 @@ void rule_sequence::prune_moved_geometry() {
     // not handled yet: rule_ellipse_configurations, pruning only
     // not handled yet: prune_curve_parameter_links
 
-    // not handled yet: prune_circle_line_redundancies
+    prune(census_.circle_count + census_.ellipse_count > 0, prune_circle_line_redundancies);
     // not handled yet: shared_distance_rules
-    // not handled yet: prune_tangent_circles
+    prune(census_.circle_count > 1, prune_tangent_circles);
 
     // not handled yet: prune_tangent_chains
     // not handled yet: prune_curve_tangencies
@@ -114,8 +116,6 @@ void rule_sequence::prune_moved_geometry() {
     prune(census_.symmetric_count > 0, prune_mirrored_relations);
     // not handled yet: prune_symmetric_lines
     // not handled yet: prune_axis_spoke_duplicates
-
-    // not handled yet: rule_concentric_circular_pattern, pruning only
 
     // not handled yet: prune_symmetry
     prune(census_.symmetric_count > 0, prune_repeated_symmetries);
