@@ -17,9 +17,6 @@ struct curve_frame : curve_point {
     /// Positive where the curve turns left.
     double curvature() const { return cross(tangent, tangent_rate) / speed; }
 
-    /// The rate of `tangent_rate`. Costs two more evaluations of `curve`, on which this frame lies.
-    vector2 tangent_second_rate(const solve_geometry &curve) const;
-
     double speed;
     vector2 tangent;
     vector2 tangent_rate;
@@ -28,8 +25,5 @@ struct curve_frame : curve_point {
 inline curve_frame curve_frame_at(const solve_geometry &curve, double t) {
     return curve_frame(curve_point(curve, t));
 }
-
-/// A one-sided difference of second derivatives that stays within the segment of `t`.
-vector2 third_derivative_estimate(const solve_geometry &curve, double t);
 
 } // namespace sketch_solver

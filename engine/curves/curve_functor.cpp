@@ -33,8 +33,12 @@ bool curve_functor::converged_at_bound(const parameter_bound &bound) {
 double curve_pair_functor::step_limit(pair_side side, double) const { return step_limit_on(*curves_[side]); }
 
 std::optional<pair_function_value> curve_pair_functor::evaluate(double first, double second) {
-    const curve_frame on_first = curve_frame_at(*curves_[FIRST_CURVE], first);
-    const curve_frame on_second = curve_frame_at(*curves_[SECOND_CURVE], second);
+    return evaluate(curve_frame_at(*curves_[FIRST_CURVE], first),
+                    curve_frame_at(*curves_[SECOND_CURVE], second));
+}
+
+std::optional<pair_function_value> curve_pair_functor::evaluate(const curve_frame &on_first,
+                                                                const curve_frame &on_second) {
     if (needs_tangents() && !(on_first.has_tangent() && on_second.has_tangent()))
         return std::nullopt;
     const pair_function_value result = pair_value_at(on_first, on_second);

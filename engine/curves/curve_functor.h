@@ -22,6 +22,14 @@ struct function_value {
     double slope = 0.0;
 };
 
+/// By how much `spoke`, which changes at `rate`, is longer than `radius`. Taken from the squares, so that it
+/// stays smooth where the spoke passes through zero.
+inline function_value radial_miss(vector2 spoke, vector2 rate, double radius) {
+    const double diameter = 2.0 * std::max(std::abs(radius), linear_resolution());
+    const double length = spoke.length();
+    return {(length - radius) * (length + radius) / diameter, 2.0 * dot(spoke, rate) / diameter};
+}
+
 /// A condition on one point of a curve, as a function of its parameter that `root_finder` brings to zero.
 /// Lives on the stack for one search; the curve must outlive it.
 class curve_functor {
@@ -108,6 +116,7 @@ public:
     const parameter_domain &domain(pair_side side) const final { return domain_of(*curves_[side]); }
     double step_limit(pair_side side, double from) const final;
     std::optional<pair_function_value> evaluate(double first, double second) final;
+    std::optional<pair_function_value> evaluate(const curve_frame &on_first, const curve_frame &on_second);
 
 protected:
     virtual pair_function_value pair_value_at(const curve_frame &first, const curve_frame &second) = 0;

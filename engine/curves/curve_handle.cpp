@@ -2,6 +2,7 @@
 
 #include "engine/base/angles.h"
 #include "engine/base/evaluation_mode.h"
+#include "engine/curves/ellipse_points.h"
 #include "engine/nodes/shapes/solve_ellipse.h"
 
 #include <algorithm>
@@ -36,7 +37,8 @@ std::optional<vector2> curve_handle::place_of(vector2 position) const {
         return position;
     if (curve->kind == GRX_ELLIPSE)
         return vector2{ellipse_angle_of(*curve, position - curve->ellipse_centre()), 0.0};
-    // not handled yet: the foot of a point on the offset of an ellipse
+    if (curve->kind == GRX_OFFSET_OF_ELLIPSE)
+        return vector2{ellipse_foot_start(position, *curve), 0.0};
     return std::nullopt;
 }
 

@@ -39,6 +39,11 @@ struct param_result {
     /// Without a curve after a search in one parameter.
     searched_parameter second{};
 
+    /// A root that was found without a search.
+    static param_result at(const solve_geometry &curve, double t) {
+        return {root_status::converged, {&curve, t}};
+    }
+
     bool found() const { return status >= root_status::converged && status <= root_status::on_break; }
 
     /// The parameter on `curve`, on a copy of it or on an offset's base; null when there is none.

@@ -124,6 +124,13 @@ bool root_finder_2d::newton_step_2d() {
     return !pending_ || step_towards(*pending_);
 }
 
+/// The two values, each in units of its present gradient. One may be a length and the other an angle, and
+/// their plain squares would let the size of the sketch decide which counts.
+vector2 root_finder_2d::balanced(vector2 values) const {
+    return {values.x / vector2{f_.by_first.x, f_.by_second.x}.length(),
+            values.y / vector2{f_.by_first.y, f_.by_second.y}.length()};
+}
+
 void root_finder_2d::scale_step(double factor) {
     for (double &component : step_)
         component *= factor;
@@ -154,10 +161,11 @@ bool root_finder_2d::step_towards(meeting met) {
     if (parameter.is_limit(met.end) && parameter.is_at(met.end)) {
         // Held at its limit. The other parameter does what it can alone, which may turn the next step
         // inwards.
-        const vector2 slope = other_side == FIRST_CURVE ? f_.by_first : f_.by_second;
+        const vector2 slope = balanced(other_side == FIRST_CURVE ? f_.by_first : f_.by_second);
         const double limit = functor_.step_limit(other_side, other.value);
         step_[met.side] = 0.0;
-        step_[other_side] = std::clamp(-dot(f_.value, slope) / slope.length_squared(), -limit, limit);
+        step_[other_side] =
+            std::clamp(-dot(balanced(f_.value), slope) / slope.length_squared(), -limit, limit);
         pending_ = first_bound_met();
         if (!pending_)
             return true;
@@ -178,7 +186,8 @@ bool root_finder_2d::line_search_2d() {
     for (int halvings = 0; halvings <= most_halvings; ++halvings) {
         const std::optional<pair_function_value> trial = value_after_step();
         const bool next_to_bound = pending_ && is_negligible(pending_->side);
-        if (trial && (next_to_bound || trial->value.length_squared() < f_.value.length_squared())) {
+        if (trial && (next_to_bound ||
+                      balanced(trial->value).length_squared() < balanced(f_.value).length_squared())) {
             for (const pair_side side : both_sides)
                 parameters_[side].value += step_[side];
             f_ = *trial;

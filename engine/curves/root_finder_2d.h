@@ -37,6 +37,7 @@ private:
     bool step_towards(meeting met);
     bool line_search_2d();
     bool after_step_2d();
+    vector2 balanced(vector2 values) const;
     void scale_step(double factor);
     bool stop(root_status status);
     bool stop_on_corner(meeting met, double other);

@@ -4,6 +4,7 @@
 #include "engine/graph/chirality_request.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/midpoint_d_node.h"
+#include "engine/graph/normal_d_node.h"
 #include "engine/graph/r_node.h"
 #include "engine/graph/symmetric_d_node.h"
 #include "engine/graph/value_linked_d_nodes.h"
@@ -29,11 +30,12 @@ bool joins_two_geometries(dimension_type_code type) {
     case GRX_PERPENDICULAR:
     case GRX_COINCIDENT:
     case GRX_TANGENT:
+    case GRX_NORMAL:
     case GRX_IDENTICAL:
     case GRX_EQUAL_RADIUS:
         return true;
     default:
-        // not handled yet: NORMAL and DEPENDENCE
+        // not handled yet: DEPENDENCE
         return false;
     }
 }
@@ -107,7 +109,9 @@ d_node *node_graph::add_d(void *application, g_node &first, g_node &second) {
         return nullptr;
 
     reset_state();
-    auto *dimension = new d_node(nullptr, first, second, &application_d_list, type, application);
+    d_node *dimension = type == GRX_NORMAL
+                            ? new normal_d_node(nullptr, first, second, &application_d_list, application)
+                            : new d_node(nullptr, first, second, &application_d_list, type, application);
     dimension->prepare();
     dimension->update_value_access(true);
     for (g_node *geometry : {&first, &second, dimension->distance_direction().line})
@@ -242,9 +246,18 @@ void node_graph::push_node_shapes() {
     // A copy of a fixed line reads for itself, so that the cost does not grow with the number of its
     // siblings.
     for_each_geometry([](g_node &geometry) {
-        if (!geometry.is_temporary())
-            geometry.shape->read_from_application();
+        if (geometry.is_temporary())
+            return;
+        geometry.shape->read_from_application();
+        if (geometry.is_parametric_or_spline())
+            geometry.enable_evaluation_cache();
     });
+}
+
+/// From here on the application moves its curves.
+void node_graph::end_parametric_pass() {
+    if (has_curves())
+        for_each_geometry([](g_node &geometry) { geometry.disable_evaluation_cache(); });
 }
 
 void node_graph::update_connection_values_for(evaluation_operation operation) {
@@ -302,6 +315,7 @@ hand_over node_graph::hand_over_occasion() const {
 }
 
 void node_graph::send_solution() {
+    end_parametric_pass();
     if (has_motion_to_report()) {
         for_each_geometry([occasion = hand_over_occasion()](g_node &geometry) {
             geometry.refresh_identity_group(occasion);

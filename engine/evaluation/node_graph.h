@@ -273,6 +273,7 @@ private:
     }
     /// Whether the evaluation has counted an ellipse or another curve.
     bool has_curves() const;
+    void end_parametric_pass();
 
     // Stages (node_graph_stages.cpp)
 

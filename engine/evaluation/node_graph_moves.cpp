@@ -22,7 +22,7 @@ listed_move prepare_move(const listed_geometry &entry) {
         if (entry.second_value > linear_resolution())
             move.motion.offset_2 = *entry.second_value - shape.ellipse_minor_radius(false);
     }
-    // not handled yet: curves that the application has reshaped, and the control points of splines
+    // not handled yet: the control points of splines
     return move;
 }
 

@@ -10,6 +10,7 @@
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/placement/geometry/geometry_tests.h"
 #include "engine/rules/connections/connection_rules.h"
+#include "engine/rules/curves/normal_dimension_passes.h"
 #include "engine/rules/fixed_geometry/fixed_geometry_rules.h"
 
 namespace sketch_solver {
@@ -193,7 +194,6 @@ private:
     void label_identical_geometry() {
         graph_.label_count_ = label_rigid_groups(geometries_);
         const bool is_first_cycle = std::exchange(is_first_cycle_, false);
-        // not handled yet: NORMAL dimensions, in the first cycle
         retire_self_related_connections(graph_);
         if (is_first_cycle)
             relate_fixed_incidences(geometries_, fixed_incidence_list_);
@@ -276,6 +276,8 @@ void node_graph::prepare_rules() {
     set_up_equal_distances(*this);
     set_up_midpoint_hubs(*this);
     label_rigid_groups(unknown_list);
+    if (prepare_normal_dimensions(*this))
+        label_rigid_groups(unknown_list);
 }
 
 void node_graph::run_rule_loop(bool include_unlinked) { rule_loop(*this, include_unlinked).run(); }

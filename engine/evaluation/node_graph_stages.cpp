@@ -128,7 +128,7 @@ void node_graph::prepare_lists(evaluation_mode mode, solve_stage stage) {
     });
     restart_geometry(stage);
 
-    // not handled yet: help points on curves, and splines that follow their control points
+    // not handled yet: splines that follow their control points
     for (node_list *list : {&application_d_list, &automatic_d_list, &internal_d_list})
         for (d_node *dimension : in_focus<d_node>(*list))
             dimension->release_after_solve(stage);

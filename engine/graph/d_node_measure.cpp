@@ -5,6 +5,7 @@
 #include "engine/base/angles.h"
 #include "engine/base/resolution_context.h"
 #include "engine/base/warning_stream.h"
+#include "engine/curves/point_pair_list.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/p_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
@@ -12,6 +13,7 @@
 #include "engine/placement/geometry/dimension_measures.h"
 #include "engine/placement/geometry/directed_distance.h"
 #include "engine/placement/geometry/geometry_tests.h"
+#include "engine/placement/sides/help_points.h"
 
 #include <algorithm>
 #include <cmath>
@@ -47,6 +49,20 @@ std::optional<double> signed_distance(const d_node &dimension, std::optional<dou
         return distance_along_direction(first, second, *dimension.access, direction.unit(),
                                         lines_of(dimension));
     return measure_with_help(first, second, *dimension.access, dimension.chirality(), required);
+}
+
+/// With `anywhere`, a right angle counts also where the help of a circle, which no solver follows, does not
+/// lead.
+std::optional<double> normal_gap(const d_node &normal, bool anywhere) {
+    const solve_geometry &first = *normal.first_end_node()->shape;
+    const solve_geometry &second = *normal.second_end_node()->shape;
+    point_pair touch{curve_handle(first), curve_handle(second)};
+    bool found = normal_points(first, second, *normal.access, touch.on_first, touch.on_second);
+    const bool is_held = touch.on_first.is_fixed() || touch.on_second.is_fixed();
+    if (anywhere && !is_held && normal.access->help_kind() > 0 &&
+        !(found && touch.gap() < linear_resolution()))
+        found = closest_points_into(first, second, touch.on_first, touch.on_second);
+    return found ? std::optional(touch.gap()) : std::nullopt;
 }
 
 bool involves_measurable_geometry(const d_node &dimension) {
@@ -114,8 +130,9 @@ std::optional<double> d_node::measure_near(std::optional<double> required) const
         return std::abs(first.ellipse_major_radius() - second.ellipse_major_radius());
     case GRX_EQUAL_MINOR_RADIUS:
         return std::abs(first.ellipse_minor_radius() - second.ellipse_minor_radius());
+    case GRX_NORMAL:
+        return normal_gap(*this, required.has_value());
     default:
-        // not handled yet: NORMAL
         return std::nullopt;
     }
 }

@@ -34,7 +34,8 @@ d_status_code replacement_distance_d_node::merge_d_status(d_status_code status) 
 
 void replacement_distance_d_node::update_help_points() {
     const auto follow = [this](const g_node &end, const g_node &line) {
-        if (!replaced_.access->has_help(*end.shape))
+        // The help on a curve is moved by its tie.
+        if (!end.is_circle_kind() || !replaced_.access->has_help(*end.shape))
             return;
         if (const std::optional<closest_pair> touch = closest_points(*end.shape, *line.shape))
             replaced_.access->follow_help(*end.shape, touch->on_first);

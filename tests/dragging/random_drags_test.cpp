@@ -151,7 +151,10 @@ private:
             figure found = g;
             if ((found.direction - wanted->direction).length() <= last_bits * found.direction.length())
                 found.direction = wanted->direction;
-            if (g.is_finite() && found != *wanted)
+            // Of a free-form curve the engine knows no numbers that it could hand back, only the way back.
+            const bool is_back =
+                g.control_points.empty() ? found == *wanted : difference(found, *wanted) < 1e-11 * size_;
+            if (g.is_finite() && !is_back)
                 return "inexact undo: " + g.name;
             ++wanted;
         }

@@ -6,7 +6,9 @@
 
 #include "tests/support/measures.h"
 #include "tests/support/random_construction.h"
+#include "tests/support/sketch_curves.h"
 #include "tests/support/sketch_words.h"
+#include "tests/support/track.h"
 
 #include <charconv>
 #include <cmath>
@@ -44,7 +46,7 @@ std::string text_of(const figure &shape) {
     std::string text;
     for (const double number : shape.numbers())
         text += text_of(number);
-    return text;
+    return shape.closed ? text + " closed" : text;
 }
 
 /// Only keeps refusals rare; the engine is the judge.
@@ -60,7 +62,7 @@ bool is_plausible(const dimension &d) {
     case GRX_ANGLE:
     case GRX_PARALLEL:
     case GRX_PERPENDICULAR:
-        return all_are(GRX_LINE, GRX_ELLIPSE);
+        return all_are(GRX_LINE, GRX_ELLIPSE, GRX_PARAMETRIC);
     case GRX_CONCENTRIC:
         return all_are(GRX_POINT, GRX_CIRCLE, GRX_ELLIPSE);
     case GRX_COINCIDENT:
@@ -68,7 +70,8 @@ bool is_plausible(const dimension &d) {
     case GRX_IDENTICAL:
         return first == last;
     case GRX_TANGENT:
-        return all_are(GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE) && !all_are(GRX_LINE);
+    case GRX_NORMAL:
+        return all_are(GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE, GRX_PARAMETRIC) && !all_are(GRX_LINE);
     case GRX_RADIUS:
     case GRX_EQUAL_RADIUS:
         return all_are(GRX_CIRCLE);
@@ -132,6 +135,8 @@ private:
                 kinds.push_back(kind);
         if (random.one_in(6))
             kinds.push_back(GRX_ELLIPSE);
+        if (random.one_in(10))
+            kinds.push_back(GRX_PARAMETRIC);
 
         // A few types at a time meet each other far more often than all of them together.
         types = {random.pick(dimension_words), dimension_words.front()};
@@ -149,7 +154,18 @@ private:
 
     vector2 any_place() { return origin + scale * vector2{grid_step(5), grid_step(5)}; }
 
+    /// On the grid, with corners, cusps and straight pieces.
+    figure any_bezier_chain() {
+        const bool closed = random.one_in(4);
+        std::vector<vector2> control_points(3 * (random.one_in(3) ? 2 + random.below(2) : 1) +
+                                            (closed ? 0 : 1));
+        std::ranges::generate(control_points, [this] { return any_place(); });
+        return bezier_chain(std::move(control_points), closed);
+    }
+
     figure any_figure(geometry_type_code kind) {
+        if (kind == GRX_PARAMETRIC)
+            return any_bezier_chain();
         figure shape{kind, any_place()};
         if (kind == GRX_LINE || kind == GRX_ELLIPSE)
             shape.direction = on_grid ? random.pick(grid_directions) : random.within(1.0);
@@ -161,6 +177,7 @@ private:
     }
 
     figure drawn_for(figure shape) {
+        const vector2 intended = shape.position;
         switch (start) {
         case start_kind::intended:
             break;
@@ -182,6 +199,9 @@ private:
         }
         if (is_mischief() && random.one_in(4))
             *random.pick(std::array{&shape.position.x, &shape.radius, &shape.direction.x}) = odd_value();
+        if (start != start_kind::far)
+            for (vector2 &control : shape.control_points)
+                control += shape.position - intended;
         return shape;
     }
 
@@ -262,7 +282,8 @@ private:
             say("along " + added.name + text_of(added.direction));
         for (const geometry *end : added.ends)
             if (added.ends.size() == 2 && end->kind != GRX_POINT && random.one_in(8))
-                say("help " + added.name + ' ' + end->name + text_of(any_place()));
+                say("help " + added.name + ' ' + end->name +
+                    (takes_help_parameter(*end) ? text_of(0.25 * grid_step(9)) : text_of(any_place())));
     }
 
     // Working

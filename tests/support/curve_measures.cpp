@@ -66,6 +66,12 @@ std::vector<double> gaps_at_right_angles(const figure &first, const figure &seco
     if (second.kind == GRX_LINE && first.kind != GRX_LINE)
         return gaps_at_right_angles(second, first);
 
+    if (first.kind == GRX_CIRCLE && second.kind == GRX_CIRCLE)
+        return {
+            std::abs((first.position - second.position).length() - std::hypot(first.radius, second.radius))};
+    if (first.kind == GRX_LINE && second.kind == GRX_CIRCLE)
+        return {std::abs(cross(unit_vector(first.direction), second.position - first.position))};
+
     const track b = track_of(second);
     std::vector<double> gaps;
     if (first.kind == GRX_LINE) {

@@ -5,6 +5,8 @@
 #include <numbers>
 #include <numeric>
 
+#include "tests/support/track.h"
+
 namespace sketch_solver::test {
 
 namespace {
@@ -84,7 +86,7 @@ mechanism::mechanism(sketch &drawing, const pull &asked, double size) : asked_(a
         const std::size_t owner = index_[&g] = figures_.size();
         figures_.push_back(g);
         figures_.back().direction = unit_vector(g.direction);
-        is_valid_ = is_valid_ && g.kind != GRX_ELLIPSE && g.is_finite();
+        is_valid_ = is_valid_ && !is_curve(g) && g.is_finite();
         const bool is_held = g.fixed_at || (drawing.status(g) == G_FROZEN && &g != asked.pulled);
         for (int component = 0; !is_held && component < (g.kind == GRX_CIRCLE ? 3 : 2); ++component)
             unknowns_.push_back({owner, component});
@@ -135,6 +137,11 @@ void mechanism::add_residuals(const condition &held, numbers &out) const {
         return add_same_position(a, b, out);
     case GRX_EQUAL_RADIUS:
         return out.push_back(a.radius - b.radius);
+    case GRX_NORMAL:
+        return out.push_back(is_line(a) ? beside(a, b.position)
+                             : is_line(b)
+                                 ? beside(b, a.position)
+                                 : (b.position - a.position).length() - std::hypot(a.radius, b.radius));
     case GRX_SYMMETRIC:
         return add_identity(image_in(last, a), b, size_, out);
     case GRX_MIDPOINT:

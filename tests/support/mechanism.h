@@ -26,7 +26,7 @@ public:
     /// `size` is the length that stands for one radian, and the measure of what is short.
     mechanism(sketch &drawing, const pull &asked, double size);
 
-    /// False for a sketch with an ellipse, or with a dimension that does not hold.
+    /// False for a sketch with an ellipse or a curve, or with a dimension that does not hold.
     bool is_valid() const { return is_valid_; }
     const figure &place_of(const geometry &g) const { return figures_[index_.at(&g)]; }
     /// How far the pulled geometry is from its target, as a length.

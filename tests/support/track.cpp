@@ -142,8 +142,8 @@ std::vector<double> zeros_along(const track &curve, const std::function<double(c
         } else if (values[i] * values[below] >= 0.0 &&
                    std::abs(values[i]) <= std::min(std::abs(values[below]), std::abs(values[above]))) {
             const double least = least_between(samples[below], samples[above], size);
-            if (size(least) < nearly_zero)
-                zeros.push_back(least);
+            if (const double best = std::ranges::min({samples[i], least}, {}, size); size(best) < nearly_zero)
+                zeros.push_back(best);
             // Two zeros may hide between two samples.
             const double deepest =
                 least_between(samples[below], samples[above], [&](double t) { return values[i] * value(t); });

@@ -207,7 +207,9 @@ dimension_value_access::help_end *dimension_value_access::help_for(const solve_g
     for (const std::unique_ptr<help_end> &help : help_)
         if (help && help->has_application_geometry_of(shape))
             return help.get();
-    return nullptr;
+    const bool is_borrowed = borrowed_help_ && (&borrowed_help_->shape == &shape.source_geometry() ||
+                                                borrowed_help_->has_application_geometry_of(shape));
+    return is_borrowed ? borrowed_help_ : nullptr;
 }
 
 curve_handle *dimension_value_access::help_handle(const solve_geometry &shape) const {
@@ -395,13 +397,14 @@ void dimension_value_access::settle_help(bool to_drawing) {
 
 void dimension_value_access::set_help_mode(bool starts_fresh) {
     for_each_help([&](help_end &help) { help.handle.starts_fresh = starts_fresh; });
+    if (borrowed_help_)
+        borrowed_help_->handle.starts_fresh = starts_fresh;
 }
 
 void dimension_value_access::shift_help(double step, double distance) {
-    for_each_help([&](help_end &help) {
-        if (!help.handle.is_fixed())
-            help.handle.nudge(step, distance);
-    });
+    for (help_end *help : {help_[0].get(), help_[1].get(), borrowed_help_})
+        if (help && !help->handle.is_fixed())
+            help->handle.nudge(step, distance);
 }
 
 std::unique_ptr<dimension_value_access> make_value_access(void *application,

@@ -122,8 +122,14 @@ public:
     /// Gives the end with this shape a help point. At most two; the shape must outlive this object.
     void add_help(const solve_geometry &shape);
 
+    /// Works with the help point that `lender` has for `shape`, if any, as if it were its own. The lender,
+    /// which must outlive this object, goes on taking it through the stages and reporting it.
+    void borrow_help(const dimension_value_access &lender, const solve_geometry &shape) {
+        borrowed_help_ = lender.help_for(shape);
+    }
+
     /// The number of ends that have a help point.
-    int help_kind() const { return (help_[0] ? 1 : 0) + (help_[1] ? 1 : 0); }
+    int help_kind() const { return (help_[0] ? 1 : 0) + (help_[1] ? 1 : 0) + (borrowed_help_ ? 1 : 0); }
 
     /// A copy of an end's shape, and any shape of the same application geometry, count as that end.
     bool has_help(const solve_geometry &shape) const { return help_handle(shape) != nullptr; }
@@ -206,6 +212,7 @@ private:
     const dimension_value_access *value_source_ = nullptr;
     measuring_direction direction_;
     std::array<std::unique_ptr<help_end>, 2> help_; ///< filled from the front
+    help_end *borrowed_help_ = nullptr;
     bool help_frozen_ = false;
 };
 

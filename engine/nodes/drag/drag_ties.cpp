@@ -1,7 +1,10 @@
 #include "engine/nodes/drag/drag_ties.h"
 
+#include "engine/curves/curve_handle.h"
+#include "engine/curves/parameter_domain.h"
 #include "engine/graph/drag_constraint_d_node.h"
 #include "engine/graph/graph_contents.h"
+#include "engine/graph/help_ties.h"
 #include "engine/graph/r_node.h"
 #include "engine/graph/values/dimension_item.h"
 #include "engine/nodes/g_node/g_node.h"
@@ -36,9 +39,22 @@ bool is_fixed_application_geometry(const g_node &geometry) {
     return geometry.is_plainly_fixed() && !geometry.is_temporary();
 }
 
+/// A place of the curve that is on no break, and at no round parameter where other points may lie.
+double handle_parameter(const solve_geometry &curve) {
+    constexpr double unremarkable_share = 0.43265345;
+    const parameter_domain &domain = domain_of(curve);
+    const parameter_range range = curve.parameter_limits();
+    if (domain.segment_count() < 2)
+        return std::lerp(range.lower, range.upper, unremarkable_share);
+    const parameter_segment segment = domain.segment(1);
+    return 0.5 * (segment.lower.value + segment.upper.value);
+}
+
 } // namespace
 
 vector2 point_handle_place(const solve_geometry &dragged, drag_type type) {
+    if (dragged.kind == GRX_PARAMETRIC || dragged.kind == GRX_SPLINE)
+        return dragged.evaluate(handle_parameter(dragged)).point;
     const bool is_ahead = dragged.kind == GRX_LINE && type != GRX_DT_GENERAL;
     return is_ahead ? dragged.position() + dragged.direction() : dragged.position();
 }
@@ -72,12 +88,29 @@ d_node &drag_ties::tie(g_node &handle, dimension_type_code type) {
     return *geometry.add_internal_d(handle, type, graph.internal_d_list, nullptr, false);
 }
 
+void drag_ties::tie_at_handle_parameter(g_node &handle) {
+    auto help = std::make_unique<curve_handle>(*geometry.shape);
+    help->set_parameter(handle_parameter(*geometry.shape));
+    auto item = std::make_unique<dimension_item>(GRX_COINCIDENT);
+    item->set_first_help(std::move(help), *geometry.shape);
+    d_node &incidence =
+        *new d_node(std::move(item), geometry, handle, &graph.internal_d_list, GRX_COINCIDENT);
+    incidence.begin_evaluation();
+    fix_tie_parameter(incidence, geometry);
+}
+
 void drag_ties::tie_to_point_handle() {
     g_node &handle = make_point_handle();
     handle.rigid_label = graph.new_rigid_label();
     if (geometry.is_line()) {
         handle.centre_label = graph.new_class_label();
         tie(handle, GRX_COINCIDENT);
+        return;
+    }
+    if (geometry.is_parametric_or_spline()) {
+        handle.centre_label = graph.new_class_label();
+        handle.drag->role = DRAG_TIE_JOINED;
+        tie_at_handle_parameter(handle);
         return;
     }
     handle.centre_label = geometry.centre_label;

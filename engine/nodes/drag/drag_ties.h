@@ -11,7 +11,8 @@ class d_node;
 class graph_contents;
 class solve_geometry;
 
-/// The position of the geometry. For a line that is shifted or pivots, one unit along it from there.
+/// The position of the geometry. For a line that is shifted or pivots, one unit along it from there; for
+/// a free-form curve, a point well inside it.
 vector2 point_handle_place(const solve_geometry &dragged, drag_type type);
 
 /// Makes and finds the handles of one dragged geometry, and the connections that tie it to them. The
@@ -50,6 +51,7 @@ private:
     g_node &make_handle(std::unique_ptr<solve_geometry> shape);
     g_node &make_line_handle();
     d_node &tie(g_node &handle, dimension_type_code type);
+    void tie_at_handle_parameter(g_node &handle);
 };
 
 } // namespace sketch_solver

@@ -11,7 +11,7 @@
 #include <algorithm>
 #include <deque>
 
-// not handled yet: dragging sets and their members, parametric curves and splines
+// not handled yet: dragging sets and their members
 
 namespace sketch_solver {
 namespace {
@@ -45,13 +45,22 @@ void hold_for_motion(drag_ties &ties) {
         else
             ties.tie_to_direction_handle(true);
         break;
+    case GRX_PARAMETRIC:
+    case GRX_SPLINE:
+        if (type == GRX_DT_TRANSLATION)
+            ties.tie_to_point_handle();
+        else
+            geometry.fix_state = FIX_FIXED;
+        break;
     default:
         break;
     }
 }
 
 void place_position_handle(solve_geometry &handle, const solve_geometry &dragged, drag_type type) {
-    if (dragged.kind != GRX_LINE) {
+    if (dragged.kind == GRX_PARAMETRIC || dragged.kind == GRX_SPLINE) {
+        handle.translate_current(point_handle_place(dragged, type) - handle.point());
+    } else if (dragged.kind != GRX_LINE) {
         make_same_position(handle, dragged);
     } else if (handle.kind == GRX_LINE) {
         make_identical(handle, dragged, SAME_LEFT);
@@ -151,7 +160,8 @@ void g_node::prepare_direction_handle(drag_record_code code) {
     drag_ties ties(*this);
     ties.record.code = code;
     // A second hold on the direction would be in the way, and the place would be given up before it.
-    if (ties.record.type == GRX_DT_TRANSLATION && is_kind(GRX_LINE, GRX_ELLIPSE) && !is_held() &&
+    if (ties.record.type == GRX_DT_TRANSLATION &&
+        is_kind(GRX_LINE, GRX_ELLIPSE, GRX_PARAMETRIC, GRX_SPLINE) && !is_held() &&
         !ties.direction_fixed_by_links())
         ties.tie_to_direction_handle(false);
 }

@@ -38,6 +38,9 @@ public:
         case GRX_CIRCLE:
         case GRX_ELLIPSE:
             return was_fixed ? release_circle() : relax_centred();
+        case GRX_PARAMETRIC:
+        case GRX_SPLINE:
+            return was_fixed ? release_curve() : relax_curve();
         default:
             return DRAG_NOTHING_TO_RELAX;
         }
@@ -101,6 +104,27 @@ private:
             record.direction_handle->direction_label = graph.new_class_label();
         refile(*record.direction_handle);
         return DRAG_FULLY_RELAXED;
+    }
+
+    // Free-form curves: the place gives way before the direction.
+
+    drag_relaxation release_curve() {
+        if (direction_fixed_by_links())
+            return DRAG_FULLY_RELAXED;
+        tie_to_direction_handle(true);
+        return DRAG_RELAXED;
+    }
+
+    /// The handle of a shifted curve stays on it as a free point, which is then pulled like any other.
+    drag_relaxation relax_curve() {
+        if (!handle_link_of_type(GRX_COINCIDENT))
+            return handle_link_of_type(GRX_DISTANCE) ? relax_drag_constraint() : relax_direction();
+        g_node &on_curve = *std::exchange(record.position_handle, nullptr);
+        on_curve.fix_state = FIX_FREE;
+        refile(on_curve);
+        if (is_first_)
+            add_drag_constraint(on_curve);
+        return DRAG_RELAXED;
     }
 
     // Lines

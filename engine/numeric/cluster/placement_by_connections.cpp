@@ -2,6 +2,7 @@
 
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/placement/cases/curve_placement.h"
 #include "engine/placement/cases/free_circle_cases.h"
 #include "engine/placement/drivers/connection_placement.h"
 #include "engine/placement/drivers/placing_link.h"
@@ -102,7 +103,10 @@ placement_level place_by_one_connection(link_end &end, bool follow) {
             own, [&](transform &motion) { return place_single(end, request_for(own, follow), motion); });
     if (is_circular_kind(*own.shape) && connection.freedoms_taken == kind_freedoms(GRX_CIRCLE))
         return place_identical_circle(*own.shape, *end.far_node()->shape);
-    // not handled yet: an ellipse or a curve that is identical to another
+    if (own.is_ellipse_like() && connection.freedoms_taken == kind_freedoms(*own.shape))
+        return move_by(own, [&](transform &motion) {
+            return place_on_identical_curve(*own.shape, *end.far_node()->shape, motion);
+        });
     return LEVEL_NOT_PLACED;
 }
 
@@ -122,11 +126,12 @@ placement_level place_by_two_connections(link_end &first, link_end &second, bool
 
 placement_level place_by_three_connections(link_end &first, link_end &second, link_end &third, bool follow) {
     g_node &own = *first.owner_node();
-    // not handled yet: an ellipse from three connections
-    if (!is_circular_kind(*own.shape))
+    if (own.shape->kind != GRX_ELLIPSE && !is_circular_kind(*own.shape))
         return LEVEL_NOT_PLACED;
     return move_by(own, [&](transform &motion) {
-        return place_from_three(own, first, second, third, request_for(own, follow), motion);
+        const placement_request request = request_for(own, follow);
+        return own.shape->kind == GRX_ELLIPSE ? place_three_mixed(first, second, third, request, motion)
+                                              : place_from_three(own, first, second, third, request, motion);
     });
 }
 

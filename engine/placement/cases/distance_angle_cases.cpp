@@ -1,10 +1,27 @@
 #include "engine/placement/cases/distance_angle_cases.h"
 
 #include "engine/nodes/shapes/solve_geometry_copy.h"
+#include "engine/placement/cases/curve_placement.h"
 #include "engine/placement/cases/point_line_cases.h"
 #include "engine/placement/geometry/geometry_tests.h"
+#include "engine/placement/sides/dimension_end_parameters.h"
 
 namespace sketch_solver {
+
+namespace {
+
+/// A curve turns about the place at which its distance acts.
+std::optional<vector2> pivot_on_curve(const pair_move &distance) {
+    if (distance.first->folded_kind() != GRX_ELLIPSE)
+        return std::nullopt;
+    const pair_move from_curve =
+        distance.second->folded_kind() == GRX_ELLIPSE ? distance.swapped() : distance;
+    const solve_geometry &curve = *from_curve.first;
+    return curve.evaluate(dimension_end_parameter(curve, distance.value_object, *from_curve.second).value)
+        .point;
+}
+
+} // namespace
 
 placement_level place_case_distance_angle(const pair_move &distance, const pair_move &angle,
                                           transform &motion) {
@@ -14,8 +31,10 @@ placement_level place_case_distance_angle(const pair_move &distance, const pair_
         place_case_line_point(distance, motion);
         return move_to_angle(angle, motion, distance.position());
     }
+    if (distance.folded_kinds() == kind_pair(GRX_LINE, GRX_ELLIPSE))
+        return rotate_to_curve_tangent(angle, distance, motion);
     transform turn;
-    move_to_angle(angle, turn);
+    move_to_angle(angle, turn, pivot_on_curve(distance));
     turn.compose(motion);
     const solve_geometry_copy turned = moved_copy(*distance.first, turn);
     return place_case_distance(distance.with_first(turned), motion);
@@ -25,12 +44,13 @@ int side_case_distance_angle(const pair_move &distance, const pair_move &angle,
                              const recording_request &request) {
     if (distance.involves_curve() || angle.second->folded_kind() == GRX_ELLIPSE)
         request.note_curve();
-    // not handled yet: an angle together with a distance from or on a curve
-    return distance.involves_curve() ? NOT_RECORDABLE : NO_ORIENTATION;
+    return NO_ORIENTATION;
 }
 
 placement_level place_case_distance_nearest(const pair_move &distance, const pair_move &target,
                                             transform &motion) {
+    if (distance.folded_kinds() == kind_pair(GRX_POINT, GRX_ELLIPSE))
+        return place_point_on_offset_curve(distance, target, motion);
     // Go all the way to the target, and from there by the shortest way to where the distance holds.
     transform shift = transform().set_translation(target.position() - target.first->position());
     const solve_geometry_copy at_target = moved_copy(*distance.first, shift);

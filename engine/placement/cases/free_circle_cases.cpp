@@ -7,6 +7,7 @@
 #include "engine/placement/cases/two_connection_cases.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/kind_freedoms.h"
+#include "engine/placement/sides/dimension_end_parameters.h"
 
 #include <algorithm>
 
@@ -138,20 +139,40 @@ placement_level place_circle_between_parallels(const pair_move &first_move, cons
     return LEVEL_EXACT;
 }
 
+/// From `centre`, where the circle is to be, to the known position or line, or to its foot on the known
+/// curve.
+std::optional<double> distance_from_known(vector2 centre, const pair_move &rim) {
+    const solve_geometry &known = *rim.second;
+    switch (known.folded_kind()) {
+    case GRX_POINT:
+        return (rim.position() - centre).length();
+    case GRX_LINE:
+        return std::abs(offset_from_line(centre, known));
+    case GRX_ELLIPSE: {
+        const solve_geometry_copy circle =
+            moved_copy(*rim.first, transform().set_translation(centre - rim.first->position()));
+        const end_parameter foot = dimension_end_parameter(known, rim.value_object, circle);
+        if (!foot.found)
+            return std::nullopt;
+        pass_help_parameter(known, rim.value_object, foot.value);
+        return (known.evaluate(foot.value).point - centre).length();
+    }
+    default:
+        return std::nullopt;
+    }
+}
+
 } // namespace
 
 placement_level move_to_distance_from(const solve_geometry &centre, const pair_move &rim, transform &motion) {
-    // not handled yet: fitting a radius to a curve
-    if (rim.second->folded_kind() != GRX_POINT && rim.second->kind != GRX_LINE)
-        return LEVEL_NOT_PLACED;
-
     const vector2 position = centre.position();
     double radius = std::abs(rim.value);
     if (rim.second != &centre || centre.kind != GRX_POINT) {
-        const double distance = rim.second->kind == GRX_LINE
-                                    ? std::abs(offset_from_line(position, *rim.second))
-                                    : (rim.position() - position).length();
-        radius = signed_offset_of(rim.code, rim.a_is_first, distance, radius_or_zero(*rim.second), rim.value);
+        const std::optional<double> distance = distance_from_known(position, rim);
+        if (!distance)
+            return LEVEL_NOT_PLACED;
+        radius =
+            signed_offset_of(rim.code, rim.a_is_first, *distance, radius_or_zero(*rim.second), rim.value);
         if (!at_least_resolution(radius))
             return LEVEL_NOT_PLACED;
     }

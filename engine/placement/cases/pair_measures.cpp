@@ -5,6 +5,7 @@
 #include "engine/placement/cases/free_circle_cases.h"
 #include "engine/placement/cases/pair_move.h"
 #include "engine/placement/geometry/geometry_tests.h"
+#include "engine/placement/sides/dimension_end_parameters.h"
 
 #include <cmath>
 
@@ -16,10 +17,18 @@ constexpr double unconditional = 2.0;
 
 bool is_curve(geometry_type_code folded_kind) { return folded_kind == GRX_ELLIPSE; }
 
-/// The known curve where the connection meets it.
-curve_values contact_on_curve(const pair_move &connection) {
-    const solve_geometry &curve = *connection.second;
-    return curve.evaluate(connection.value_object ? connection.value_object->help_parameter(curve) : 0.0);
+end_parameter contact_on_curve(const pair_move &connection) {
+    return dimension_end_parameter(*connection.second, connection.value_object, *connection.first);
+}
+
+vector2 normal_of_curve(const pair_move &connection) {
+    const end_parameter contact = contact_on_curve(connection);
+    const curve_frame frame = contact.frame_on(*connection.second);
+    const vector2 normal =
+        contact.corner ? connection.first->position() - frame.point : frame.first.perpendicular();
+    if (normal.length() < linear_resolution())
+        return {};
+    return unit_vector(dot(normal, frame.normal()) < 0.0 ? -normal : normal);
 }
 
 /// The point at which the connection holds a line; none when it holds the line's direction instead.
@@ -29,7 +38,7 @@ std::optional<vector2> support_of_line(const pair_move &connection) {
         return connection.position();
     const dimension_value_access *access = connection.value_object;
     if (is_curve(kind) && access && (access->type == GRX_DISTANCE || access->type == GRX_TANGENT))
-        return contact_on_curve(connection).point;
+        return connection.second->evaluate(contact_on_curve(connection).value).point;
     return std::nullopt;
 }
 
@@ -85,10 +94,8 @@ vector2 pair_normal(const pair_move &connection) {
         return unit_vector(held.position() - connection.position());
     case GRX_LINE:
         return connection.direction().perpendicular();
-    case GRX_ELLIPSE: {
-        const vector2 tangent = contact_on_curve(connection).first;
-        return tangent.length() < linear_resolution() ? vector2{} : unit_vector(tangent).perpendicular();
-    }
+    case GRX_ELLIPSE:
+        return normal_of_curve(connection);
     default:
         return {};
     }

@@ -2,6 +2,7 @@
 
 #include "engine/base/angles.h"
 #include "engine/graph/values/dimension_value_access.h"
+#include "engine/placement/cases/curve_cases.h"
 #include "engine/placement/geometry/geometry_tests.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/placement/sides/help_points.h"
@@ -107,8 +108,8 @@ placement_level place_case_distance(const pair_move &move, transform &motion) {
     case kind_pair(GRX_LINE, GRX_LINE):
         return place_case_line_line(move, motion);
     default:
-        // not handled yet: placing at a distance from or with a curve
-        return LEVEL_NOT_PLACED;
+        return move.involves_curve() ? place_case_with_curve(move, motion, turning::forbidden)
+                                     : LEVEL_NOT_PLACED;
     }
 }
 
@@ -171,8 +172,7 @@ std::optional<double> measure_by_kind_pair(const pair_move &move) {
             return std::nullopt;
         return sign * offset_between_lines(move);
     default:
-        // not handled yet: the signed distance from a curve
-        return std::nullopt;
+        return move.involves_curve() ? signed_value_with_curve(move) : std::nullopt;
     }
 }
 

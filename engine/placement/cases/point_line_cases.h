@@ -40,7 +40,7 @@ placement_level place_case_point_line(const pair_move &move, transform &motion);
 placement_level place_case_line_point(const pair_move &move, transform &motion);
 /// Only shifts: fails, leaving `motion` alone, unless the lines are parallel already.
 placement_level place_case_line_line(const pair_move &move, transform &motion);
-/// The one of these four that the kinds call for.
+/// The one of these four, or of the cases with a curve, that the kinds call for. Turns nothing.
 placement_level place_case_distance(const pair_move &move, transform &motion);
 /// Translates to the known geometry's position plus `offset`.
 placement_level place_case_position_offset(const pair_move &move, vector2 offset, transform &motion);
@@ -64,7 +64,7 @@ double measure_case_angle(const pair_move &move);
 /// How far `first` lies ahead of `second` along `line`.
 double measure_along_line(const solve_geometry &first, const solve_geometry &second,
                           const solve_geometry &line, const dimension_value_access &access);
-/// The distance between the positions or lines; nothing for crossing lines and for kinds without one.
+/// The distance between the positions, lines or curves; nothing for crossing lines and for kinds without one.
 std::optional<double> measure_by_kind_pair(const pair_move &move);
 
 } // namespace sketch_solver

@@ -1,6 +1,8 @@
 #include "engine/placement/cases/two_connection_cases.h"
 
 #include "engine/nodes/shapes/solve_geometry_copy.h"
+#include "engine/placement/cases/curve_placement.h"
+#include "engine/placement/cases/ellipse_placement.h"
 #include "engine/placement/cases/point_line_cases.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/placement/sides/help_points.h"
@@ -316,6 +318,49 @@ int side_pair_line_two_points(const pair_move &first, const pair_move &second) {
     return side_of(dot(first.position() - second.position(), first.first->line_direction()));
 }
 
+// ---- With a curve ----
+
+bool is_curve(const solve_geometry &shape) { return shape.folded_kind() == GRX_ELLIPSE; }
+
+placement_level place_pair_with_curve(const pair_move &other, const pair_move &to_curve, int orientation,
+                                      transform &motion, bool translate_only) {
+    switch (kinds_of(other, to_curve)) {
+    case kind_triple(GRX_POINT, GRX_POINT, GRX_ELLIPSE):
+        return to_curve.second->kind == GRX_ELLIPSE
+                   ? place_point_by_point_and_ellipse(other, to_curve, orientation, motion)
+                   : place_point_by_point_and_curve(other, to_curve, motion);
+    case kind_triple(GRX_POINT, GRX_LINE, GRX_ELLIPSE):
+        return place_point_by_line_and_curve(other, to_curve, motion);
+    case kind_triple(GRX_POINT, GRX_ELLIPSE, GRX_ELLIPSE):
+        return place_point_by_two_curves(other, to_curve, motion);
+    case kind_triple(GRX_LINE, GRX_POINT, GRX_ELLIPSE):
+        return translate_only ? LEVEL_NOT_PLACED
+                              : place_line_by_point_and_curve(other, to_curve, orientation, motion);
+    case kind_triple(GRX_LINE, GRX_ELLIPSE, GRX_ELLIPSE):
+        return translate_only ? LEVEL_NOT_PLACED : place_line_by_two_curves(other, to_curve, motion);
+    default:
+        return LEVEL_NOT_PLACED;
+    }
+}
+
+/// Most of these cases need no side: the parameters at which the dimensions act choose the solution.
+int side_pair_with_curve(const pair_move &other, const pair_move &to_curve, bool translate_only) {
+    switch (kinds_of(other, to_curve)) {
+    case kind_triple(GRX_POINT, GRX_POINT, GRX_ELLIPSE):
+        return to_curve.second->kind == GRX_ELLIPSE ? ellipse_window_code(other, to_curve) : NO_ORIENTATION;
+    case kind_triple(GRX_POINT, GRX_LINE, GRX_ELLIPSE):
+        return NO_ORIENTATION;
+    case kind_triple(GRX_POINT, GRX_ELLIPSE, GRX_ELLIPSE):
+        return same_point_on_curve(other, to_curve) ? NOT_RECORDABLE : NO_ORIENTATION;
+    case kind_triple(GRX_LINE, GRX_POINT, GRX_ELLIPSE):
+        return translate_only ? NOT_RECORDABLE : curve_direction_code(other, to_curve);
+    case kind_triple(GRX_LINE, GRX_ELLIPSE, GRX_ELLIPSE):
+        return translate_only ? NOT_RECORDABLE : NO_ORIENTATION;
+    default:
+        return NOT_RECORDABLE;
+    }
+}
+
 } // namespace
 
 placement_level place_pair_case(const pair_move &first, const pair_move &second, int orientation,
@@ -335,8 +380,9 @@ placement_level place_pair_case(const pair_move &first, const pair_move &second,
         return translate_only ? pair_line_from_two_points(first, second, motion)
                               : pair_line_from_two_points_turning(first, second, orientation, motion);
     default:
-        // not handled yet: two distances of which one ends on a curve
-        return LEVEL_NOT_PLACED;
+        return is_curve(*second.second)
+                   ? place_pair_with_curve(first, second, orientation, motion, translate_only)
+                   : place_pair_with_curve(second, first, orientation, motion, translate_only);
     }
 }
 
@@ -357,7 +403,8 @@ int side_case_two_distances(const pair_move &first, const pair_move &second,
     default:
         if (first.involves_curve() || second.involves_curve())
             request.note_curve();
-        return NOT_RECORDABLE;
+        return is_curve(*second.second) ? side_pair_with_curve(first, second, request.translate_only)
+                                        : side_pair_with_curve(second, first, request.translate_only);
     }
 }
 

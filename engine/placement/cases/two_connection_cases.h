@@ -15,8 +15,8 @@ class transform;
 placement_level place_pair_case(const pair_move &first, const pair_move &second, int orientation,
                                 transform &motion, bool translate_only = false);
 
-/// The orientation (1 to 4) with which `place_pair_case` finds the present configuration again,
-/// `NO_ORIENTATION` where there is only one solution, or `NOT_RECORDABLE`.
+/// The orientation (1 to 4, or a window of an ellipse) with which `place_pair_case` finds the present
+/// configuration again, `NO_ORIENTATION` where there is only one solution, or `NOT_RECORDABLE`.
 int side_case_two_distances(const pair_move &first, const pair_move &second,
                             const recording_request &request = {});
 

@@ -25,9 +25,12 @@ placement_level place_pair_circles(g_node &circle, link_end &first, link_end &se
 /// A circle with a free radius from three connections.
 placement_level place_from_three(g_node &circle, link_end &first, link_end &second, link_end &third,
                                  const placement_request &request, transform &motion);
-/// For numeric solving: an ellipse of known size from two connections that take its three freedoms.
+/// An ellipse from two connections.
 placement_level place_pair_numeric(link_end &first, link_end &second, const placement_request &request,
                                    transform &motion);
+/// An ellipse with free radii from a distance, an angle and a CONCENTRIC, in any order.
+placement_level place_three_mixed(link_end &first, link_end &second, link_end &third,
+                                  const placement_request &request, transform &motion);
 /// A point from two pairs of shared distances: where their two bisectors cross.
 placement_level place_shared_distance_axes(const four_links &links, int orientation, transform &motion);
 

@@ -1,8 +1,10 @@
 #include "engine/placement/drivers/connection_placement.h"
 
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/placement/cases/bisector_axis_cases.h"
 #include "engine/placement/cases/distance_angle_cases.h"
+#include "engine/placement/cases/ellipse_size_moves.h"
 #include "engine/placement/cases/mirror_moves.h"
 #include "engine/placement/cases/mirror_spoke_cases.h"
 #include "engine/placement/cases/point_line_cases.h"
@@ -60,7 +62,36 @@ placement_level place_by_classes(const sorted_links &links, const placement_requ
     }
 }
 
-/// One link turns the ellipse about its centre, the other then moves the centre.
+bool runs_along_an_axis(const g_node &line, const g_node &ellipse) {
+    return line.is_line() && (line.same_direction_label(ellipse) || line.opposite_direction_label(ellipse));
+}
+
+/// Snaps where the constraints say that the distance acts at the end of an axis: it is from a line along the
+/// other axis, or from a point or a centre on a line that is one of the axes.
+ellipse_resizing resizing_for(const placing_link &distance, const placing_link &concentric,
+                              const placing_link *angle) {
+    const g_node &ellipse = *distance.end.owner_node();
+    g_node &known = *distance.end.far_node();
+    if (known.is_line() || !angle)
+        return runs_along_an_axis(known, ellipse) ? ellipse_resizing::snap : ellipse_resizing::scale;
+    g_node &axis = *angle->end.far_node();
+    const auto has_centre_on_axis = [&axis](g_node &geometry) {
+        g_node *centre = geometry.is_point() ? &geometry : find_centre_point(geometry);
+        return centre && find_coincident_link(*centre, axis);
+    };
+    return runs_along_an_axis(axis, ellipse) && has_centre_on_axis(*concentric.end.far_node()) &&
+                   has_centre_on_axis(known)
+               ? ellipse_resizing::snap
+               : ellipse_resizing::scale;
+}
+
+placement_level place_and_resize_ellipse(const placing_link &distance, const placing_link &concentric,
+                                         const placing_link *angle, transform &motion) {
+    return resize_ellipse_to_constraint(concentric.move, distance.move, angle ? &angle->move : nullptr,
+                                        resizing_for(distance, concentric, angle), motion);
+}
+
+/// Mostly one link turns the ellipse about its centre, and the other then moves the centre.
 placement_level place_ellipse_by_classes(const sorted_links &links, const placement_request &,
                                          transform &motion) {
     const pair_move &turning = links.first.move;
@@ -68,6 +99,10 @@ placement_level place_ellipse_by_classes(const sorted_links &links, const placem
 
     using enum pair_class;
     switch (links.classes) {
+    case class_pair(distance_like, angle_like):
+        return place_case_distance_angle(links.first.move, links.second.move, motion);
+    case class_pair(distance_like, concentric):
+        return place_and_resize_ellipse(links.first, links.second, nullptr, motion);
     case class_pair(angle_like, mirror_spoke):
         move_to_angle(turning, motion, turning.first->position());
         return mirror_place_position(shifting, motion);
@@ -78,7 +113,7 @@ placement_level place_ellipse_by_classes(const sorted_links &links, const placem
         mirror_move(*turning.first, *turning.second, *turning.extra, turning.side(), motion);
         return place_case_position_offset(shifting, {}, motion);
     default:
-        // not handled yet: an ellipse at a distance, or in a pattern
+        // not handled yet: an ellipse in a pattern
         return LEVEL_NOT_PLACED;
     }
 }
@@ -111,6 +146,20 @@ placement_level place_pair(link_end &first, link_end &second, const placement_re
 placement_level place_pair_numeric(link_end &first, link_end &second, const placement_request &request,
                                    transform &motion) {
     return place_from_table(place_ellipse_by_classes, first, second, request, motion);
+}
+
+placement_level place_three_mixed(link_end &first, link_end &second, link_end &third,
+                                  const placement_request &request, transform &motion) {
+    const std::optional<mixed_ends> ends = sort_mixed_ends(first, second, third);
+    if (!ends)
+        return LEVEL_NOT_PLACED;
+    const placing_link distance(*ends->distance, request);
+    const placing_link angle(*ends->angle, request);
+    const placing_link concentric(*ends->concentric, request);
+    if (!distance.has_value || !angle.has_value)
+        return LEVEL_NOT_PLACED;
+    return limited_to(place_and_resize_ellipse(distance, concentric, &angle, motion),
+                      std::min({distance.level(), angle.level(), concentric.level()}));
 }
 
 placement_level place_shared_distance_axes(const four_links &links, int orientation, transform &motion) {

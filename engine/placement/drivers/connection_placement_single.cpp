@@ -1,5 +1,6 @@
 #include "engine/placement/drivers/connection_placement.h"
 
+#include "engine/placement/cases/curve_cases.h"
 #include "engine/placement/cases/mirror_moves.h"
 #include "engine/placement/cases/point_line_cases.h"
 #include "engine/placement/drivers/far_motion.h"
@@ -72,7 +73,9 @@ placement_level place_from_one_freedom(placing_link &link, const placement_reque
         }
     }
     if (!link.connection.is_angular_type())
-        return place_case_distance(link.move, motion);
+        return link.move.involves_curve() && !request.translate_only
+                   ? place_case_with_curve(link.move, motion, turning::allowed)
+                   : place_case_distance(link.move, motion);
     const solve_geometry &own = *link.move.first;
     const bool turns_in_place = own.kind == GRX_ELLIPSE && link.move.second->kind == GRX_LINE;
     return move_to_angle(link.move, motion, turns_in_place ? std::optional(own.position()) : std::nullopt);

@@ -1,8 +1,10 @@
 // A circle with a free radius from three connections: sorts them into those on its rim and those on its
 // centre, for recording and for placing alike.
 
+#include "engine/graph/p_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/placement/cases/circle_from_three.h"
+#include "engine/placement/cases/circle_on_parameter_point.h"
 #include "engine/placement/cases/free_circle_cases.h"
 #include "engine/placement/drivers/connection_placement.h"
 #include "engine/placement/drivers/midpoint_spokes.h"
@@ -17,7 +19,6 @@ namespace sketch_solver {
 namespace {
 
 bool has_closed_form(const link_end *end) {
-    // not handled yet: a connection that ends at a parameter point of a curve
     if (end->connection()->type == GRX_PARAMETER_LINK)
         return false;
     const geometry_type_code known = end->far_node()->folded_kind();
@@ -92,10 +93,52 @@ placement_level place_all_at_once(const g_node &circle, const sorted_ends &sorte
     return level;
 }
 
+/// The connection on the rim whose parameter a third one fixes, and the connection on the centre.
+struct parameter_point_ends {
+    link_end *rim;
+    link_end *centre;
+};
+
+std::optional<parameter_point_ends> find_parameter_point(const g_node &circle,
+                                                         std::array<link_end *, 3> ends) {
+    const auto link = std::ranges::find(ends, GRX_PARAMETER_LINK,
+                                        [](const link_end *end) { return end->connection()->type; });
+    if (link == ends.end())
+        return std::nullopt;
+    std::iter_swap(link, ends.end() - 1);
+    const p_node *parameter = find_p_node(*ends[2]->dimension()->first_end_node(), *ends[2]->dimension());
+    if (parameter && &parameter->dimension == ends[1]->dimension())
+        std::swap(ends[0], ends[1]);
+    if (!parameter || &parameter->dimension != ends[0]->dimension() ||
+        (!is_midpoint_spoke(*ends[1]) && link_holds_rim(*ends[1], circle)))
+        return std::nullopt;
+    return parameter_point_ends{ends[0], ends[1]};
+}
+
+placement_level place_from_three_parameter_link(const g_node &circle, parameter_point_ends ends,
+                                                const placement_request &request, transform &motion) {
+    const placing_link rim(*ends.rim, request);
+    const placing_link centre(*ends.centre, request);
+    if (!rim.has_rim_value() || !centre.has_value)
+        return LEVEL_NOT_PLACED;
+    return limited_to(place_two_known_parameter_point(rim.rim_move(*circle.shape), centre.move,
+                                                      request.orientation, motion),
+                      std::min(rim.level(), centre.level()));
+}
+
+int record_side_from_three_parameter_link(parameter_point_ends ends, const recording_request &request) {
+    if (is_midpoint_spoke(*ends.centre))
+        hub_record_relation(*ends.centre->dimension());
+    const placing_link rim(*ends.rim, request), centre(*ends.centre, request);
+    return record_two_known_parameter_point(rim.move, centre.move, request);
+}
+
 } // namespace
 
 placement_level place_from_three(g_node &circle, link_end &first, link_end &second, link_end &third,
                                  const placement_request &request, transform &motion) {
+    if (const auto ends = find_parameter_point(circle, {&first, &second, &third}))
+        return place_from_three_parameter_link(circle, *ends, request, motion);
     const auto sorted = sort_ends(circle, {&first, &second, &third}, request.context);
     if (!sorted)
         return LEVEL_NOT_PLACED;
@@ -105,6 +148,8 @@ placement_level place_from_three(g_node &circle, link_end &first, link_end &seco
 
 int record_side_from_three(g_node &circle, link_end &first, link_end &second, link_end &third,
                            const recording_request &request) {
+    if (const auto ends = find_parameter_point(circle, {&first, &second, &third}))
+        return record_side_from_three_parameter_link(*ends, request);
     const auto sorted = sort_ends(circle, {&first, &second, &third}, request.context);
     if (!sorted)
         return NOT_RECORDABLE;

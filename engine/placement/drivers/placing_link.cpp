@@ -122,4 +122,18 @@ sorted_links::sorted_links(const placing_link &one, const placing_link &other)
     : first(other.link_class() < one.link_class() ? other : one), second(&first == &one ? other : one),
       classes(class_pair(first.link_class(), second.link_class())) {}
 
+std::optional<mixed_ends> sort_mixed_ends(link_end &first, link_end &second, link_end &third) {
+    mixed_ends sorted;
+    for (link_end *end : {&first, &second, &third}) {
+        const pair_class link_class = connection_pair_class(*end);
+        if (link_class == pair_class::distance_like)
+            sorted.distance = end;
+        else if (link_class == pair_class::angle_like)
+            sorted.angle = end;
+        else if (link_class == pair_class::concentric)
+            sorted.concentric = end;
+    }
+    return sorted.distance && sorted.angle && sorted.concentric ? std::optional(sorted) : std::nullopt;
+}
+
 } // namespace sketch_solver

@@ -87,4 +87,14 @@ struct sorted_links {
     int classes;
 };
 
+/// The three links of an ellipse that is placed by changing its size.
+struct mixed_ends {
+    link_end *distance = nullptr;
+    link_end *angle = nullptr;
+    link_end *concentric = nullptr;
+};
+
+/// Empty unless there is one of each.
+std::optional<mixed_ends> sort_mixed_ends(link_end &first, link_end &second, link_end &third);
+
 } // namespace sketch_solver

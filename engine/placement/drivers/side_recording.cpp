@@ -2,6 +2,8 @@
 
 #include "engine/nodes/groups/cluster_node.h"
 #include "engine/placement/cases/bisector_axis_cases.h"
+#include "engine/placement/cases/curve_cases.h"
+#include "engine/placement/cases/curve_placement.h"
 #include "engine/placement/cases/distance_angle_cases.h"
 #include "engine/placement/cases/mirror_moves.h"
 #include "engine/placement/cases/mirror_spoke_cases.h"
@@ -64,10 +66,12 @@ int record_plain_side(link_end &end, const recording_request &request) {
         side_case_line_line(link.move);
         return NOT_RECORDABLE;
     default:
-        // not handled yet: the side of a distance from or on a curve
-        if (link.move.involves_curve())
+        if (!link.move.involves_curve())
+            return NOT_RECORDABLE;
+        if (link.move.first->kind != GRX_LINE)
             request.note_curve();
-        return NOT_RECORDABLE;
+        side_case_with_curve(link.move);
+        return NO_ORIENTATION;
     }
 }
 
@@ -155,6 +159,11 @@ int record_ellipse_pair(link_end &first, link_end &second, const recording_reque
 
     using enum pair_class;
     switch (links.classes) {
+    case class_pair(distance_like, angle_like):
+    case class_pair(distance_like, concentric):
+        if (links.first.end.far_node()->is_ellipse_like())
+            request.note_curve();
+        return NO_ORIENTATION;
     case class_pair(angle_like, mirror_spoke):
         return recordable_if(!links.second.connection.is_angular_type());
     case class_pair(angle_like, concentric):
@@ -162,7 +171,7 @@ int record_ellipse_pair(link_end &first, link_end &second, const recording_reque
     case class_pair(mirror_spoke, concentric):
         return recordable_if(links.first.connection.is_angular_type());
     default:
-        // not handled yet: an ellipse at a distance, or in a pattern
+        // not handled yet: an ellipse in a pattern
         return NOT_RECORDABLE;
     }
 }
@@ -178,9 +187,12 @@ int record_connection_side(link_end &end, bool *keeps_help) {
 
     // The connection takes the whole position, which leaves no choice.
     const solve_geometry &own = *end.owner_node()->shape;
-    // not handled yet: an ellipse or a curve that is identical to another
-    return recordable_if(own.folded_kind() == GRX_POINT ||
-                         (own.kind == GRX_ELLIPSE && connection.freedoms_taken == 2));
+    if (own.kind == GRX_PARAMETRIC || own.kind == GRX_SPLINE)
+        return recordable_if(same_parameter_range(own, *end.far_node()->shape));
+    if (own.kind == GRX_ELLIPSE)
+        return recordable_if(connection.freedoms_taken == 2 ||
+                             connection.freedoms_taken == kind_freedoms(own));
+    return recordable_if(own.folded_kind() == GRX_POINT);
 }
 
 int record_two_connection_sides(link_end &first, link_end &second, bool radius_is_known, bool *keeps_help) {
@@ -206,7 +218,12 @@ int record_two_connection_sides(link_end &first, link_end &second, bool radius_i
 
 int record_three_connection_sides(link_end &first, link_end &second, link_end &third, bool *keeps_help) {
     g_node &own = *first.owner_node();
-    // not handled yet: an ellipse from three connections
+    if (own.shape->kind == GRX_ELLIPSE) {
+        const std::optional<mixed_ends> ends = sort_mixed_ends(first, second, third);
+        if (ends && ends->distance->far_node()->is_ellipse_like())
+            recording_request{.keeps_help = keeps_help}.note_curve();
+        return recordable_if(ends.has_value());
+    }
     if (!own.is_free_circle())
         return NOT_RECORDABLE;
     return record_side_from_three(own, first, second, third, {.keeps_help = keeps_help});

@@ -2,10 +2,13 @@
 
 #include "engine/base/resolution_context.h"
 #include "engine/curves/curve_handle.h"
+#include "engine/curves/curve_nearest_points.h"
+#include "engine/curves/ellipse_nearest_points.h"
+#include "engine/curves/ellipse_points.h"
 #include "engine/placement/geometry/kind_freedoms.h"
+#include "engine/placement/geometry/point_pairs.h"
 
 #include <cmath>
-#include <limits>
 
 namespace sketch_solver {
 
@@ -94,6 +97,45 @@ optional_pair nearest_pair(const solve_geometry &first, vector2 first_start, con
     return points;
 }
 
+/// The radius of the second circle that, prolonged, touches the first: of the two, the one on the side of
+/// `first_start`.
+optional_pair normal_pair_of_circles(const solve_geometry &first, std::optional<vector2> first_start,
+                                     const solve_geometry &second) {
+    const vector2 apart = second.circle_centre() - first.circle_centre();
+    const double cosine = first.circle_radius() / apart.length();
+    if (!(cosine < 1.0))
+        return std::nullopt;
+    const vector2 along = unit_vector(apart);
+    const bool on_the_left = first_start && cross(along, *first_start - first.circle_centre()) > 0.0;
+    const double sine = (on_the_left ? -1.0 : 1.0) * std::sqrt((1.0 - cosine) * (1.0 + cosine));
+    const vector2 touch =
+        first.circle_centre() + first.circle_radius() * (cosine * along + sine * along.perpendicular());
+    return closest_pair{touch, closest_point_on_circle(touch, second)};
+}
+
+bool is_curve(const solve_geometry &shape) { return shape.folded_kind() == GRX_ELLIPSE; }
+
+using curve_search = param_result(const solve_geometry &, curve_handle &, const solve_geometry &,
+                                  curve_handle &);
+
+/// One of the two is an ellipse or a curve. The handles are written also when the search fails.
+bool search_along_curve(curve_search &search, const solve_geometry &first, const curve_handle &first_start,
+                        const solve_geometry &second, const curve_handle &second_start,
+                        curve_handle &on_first, curve_handle &on_second) {
+    if (!is_curve(first))
+        return search_along_curve(search, second, second_start, first, first_start, on_second, on_first);
+    // A start may be a help handle, with displacements and on another copy of the shape.
+    point_pair touch{curve_handle(first), curve_handle(second)};
+    touch.on_first.set_from_adaptor(first_start);
+    touch.on_first.held = first_start.held;
+    touch.on_second.set_from_adaptor(second_start);
+    touch.on_second.held = second_start.held;
+    const bool found = search(first, touch.on_first, second, touch.on_second).found();
+    on_first.set_from_adaptor(touch.on_first);
+    on_second.set_from_adaptor(touch.on_second);
+    return found;
+}
+
 /// Without a start point a circle is met on its nearer side, or ahead along a line.
 optional_pair normal_pair(const solve_geometry &first, std::optional<vector2> first_start,
                           const solve_geometry &second, std::optional<vector2> second_start) {
@@ -102,7 +144,7 @@ optional_pair normal_pair(const solve_geometry &first, std::optional<vector2> fi
     if (!is_circular_kind(first))
         return exchanged(closest_points(second, first));
     if (is_circular_kind(second))
-        return std::nullopt; // not handled yet: NORMAL between two circles, which needs a root search
+        return normal_pair_of_circles(first, first_start, second);
 
     const vector2 on_rim = second.kind == GRX_LINE
                                ? first.circle_centre() + first.circle_radius() * second.line_direction()
@@ -134,8 +176,7 @@ double distance_to_geometry(vector2 point, const solve_geometry &shape) {
         return std::abs((point - shape.circle_centre()).length() - shape.circle_radius());
     case GRX_ELLIPSE:
     case GRX_OFFSET_OF_ELLIPSE:
-        // not handled yet: the distance to an ellipse or its offset
-        return std::numeric_limits<double>::infinity();
+        return ellipse_distance(point, shape);
     default:
         return 0.0;
     }
@@ -150,16 +191,19 @@ std::optional<vector2> closest_point(vector2 point, const solve_geometry &shape)
     case family::circle:
         return closest_point_on_circle(point, shape);
     default:
-        // not handled yet: the foot on an ellipse or its offset
-        return std::nullopt;
+        return has_angle_parameter(shape) ? std::optional(ellipse_foot_point(point, shape)) : std::nullopt;
     }
 }
 
 optional_pair closest_points(const solve_geometry &first, const solve_geometry &second) {
     if (family_of(first) > family_of(second))
         return exchanged(closest_points(second, first));
-    if (family_of(second) == family::other)
-        return std::nullopt; // not handled yet: closest and nearest points of ellipses and curves
+    if (family_of(second) == family::other) {
+        curve_handle on_first(first), on_second(second);
+        if (!ellipse_pair_points(second, first, on_second, on_first))
+            return std::nullopt;
+        return closest_pair{on_first.point(), on_second.point()};
+    }
     if (is_circular_kind(first))
         return two_circles(first, second);
     if (first.kind == GRX_LINE && is_circular_kind(second))
@@ -177,12 +221,17 @@ optional_pair closest_points_by_handles(const solve_geometry &first, const solve
 
 bool closest_points_into(const solve_geometry &first, const solve_geometry &second, curve_handle &on_first,
                          curve_handle &on_second) {
+    if (is_curve(first) || is_curve(second))
+        return closest_extremal_pair(first, second, curve_relation::normal, on_first, on_second);
     return write_pair(normal_pair(first, std::nullopt, second, std::nullopt), on_first, on_second);
 }
 
 bool nearest_points(const solve_geometry &first, const curve_handle &first_start,
                     const solve_geometry &second, const curve_handle &second_start, curve_handle &on_first,
                     curve_handle &on_second) {
+    if (is_curve(first) || is_curve(second))
+        return search_along_curve(curve_nearest_points, first, first_start, second, second_start, on_first,
+                                  on_second);
     return write_pair(nearest_pair(first, first_start.point(), second, second_start.point()), on_first,
                       on_second);
 }
@@ -190,6 +239,9 @@ bool nearest_points(const solve_geometry &first, const curve_handle &first_start
 bool nearest_points_alt(const solve_geometry &first, const curve_handle &first_start,
                         const solve_geometry &second, const curve_handle &second_start,
                         curve_handle &on_first, curve_handle &on_second) {
+    if (is_curve(first) || is_curve(second))
+        return search_along_curve(curve_nearest_points_alt, first, first_start, second, second_start,
+                                  on_first, on_second);
     return write_pair(normal_pair(first, first_start.point(), second, second_start.point()), on_first,
                       on_second);
 }

@@ -26,10 +26,11 @@ vector2 project_point_on_line(vector2 point, const solve_geometry &line);
 /// along the x axis.
 vector2 closest_point_on_circle(vector2 point, const solve_geometry &circle);
 
-/// Unsigned. Zero for kinds that have no closest point; infinite where the foot cannot be found.
+/// Unsigned. Zero for kinds that have no closest point.
 double distance_to_geometry(vector2 point, const solve_geometry &shape);
 
-/// Nothing for kinds that have no closest point.
+/// Nothing for kinds that have no closest point, among them the curves that can only be searched from a
+/// start.
 std::optional<vector2> closest_point(vector2 point, const solve_geometry &shape);
 
 /// The nearest pair of points on a common normal. Geometries that cross do not answer their crossing:

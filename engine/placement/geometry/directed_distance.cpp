@@ -1,8 +1,11 @@
 #include "engine/placement/geometry/directed_distance.h"
 
+#include "engine/base/angles.h"
 #include "engine/base/resolution_context.h"
 #include "engine/base/small_array.h"
 #include "engine/curves/curve_handle.h"
+#include "engine/curves/curve_nearest_points.h"
+#include "engine/curves/ellipse_points.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/placement/sides/help_points.h"
 
@@ -14,12 +17,31 @@ namespace {
 
 using candidates = small_array<vector2, 2>;
 
+candidates extreme_points_of_curve(const solve_geometry &curve, const dimension_value_access &access,
+                                   vector2 direction, const solve_geometry *line) {
+    const vector2 across = direction.perpendicular();
+    curve_handle help(curve);
+    const bool helped = resolve_help_point(curve, access, help);
+    if (help.is_fixed())
+        return {help.point()};
+    if (has_angle_parameter(curve) && !helped) {
+        const double angle = ellipse_tangent_angle_near(across, 0.0, curve);
+        return {curve.evaluate(angle).point, curve.evaluate(angle + half_turn).point};
+    }
+    if (has_angle_parameter(curve) && line)
+        return {curve.evaluate(ellipse_line_tangent_angle(curve, line->line_point(), across)).point};
+    const param_result extreme = curve_line_tangent_point(across, help.parameter(), curve);
+    return extreme.found() ? candidates{curve.evaluate(extreme.first.value).point} : candidates{};
+}
+
 candidates extreme_points(const solve_geometry &shape, const dimension_value_access &access,
                           vector2 direction, const solve_geometry *line) {
     if (shape.kind == GRX_POINT)
         return {shape.position()};
+    if (shape.folded_kind() == GRX_ELLIPSE)
+        return extreme_points_of_curve(shape, access, direction, line);
     if (!is_circular_kind(shape))
-        return {}; // not handled yet: ellipses and curves
+        return {};
 
     const vector2 ahead = shape.circle_centre() + shape.circle_radius() * direction;
     const vector2 behind = shape.circle_centre() - shape.circle_radius() * direction;

@@ -2,6 +2,7 @@
 
 #include "engine/base/resolution_context.h"
 #include "engine/curves/curve_handle.h"
+#include "engine/curves/curve_intersections.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 
 #include <cassert>
@@ -63,10 +64,22 @@ crossing_points circle_circle_intersections(const solve_geometry &first, const s
 bool geometry_intersections(const solve_geometry &first, const curve_handle &first_start,
                             const solve_geometry &second, const curve_handle &second_start,
                             curve_handle &on_first, curve_handle &on_second) {
-    if (first.kind == GRX_LINE && is_circular_kind(second))
+    const bool first_is_curve = first.folded_kind() == GRX_ELLIPSE;
+    if ((first.kind == GRX_LINE && is_circular_kind(second)) ||
+        (!first_is_curve && second.folded_kind() == GRX_ELLIPSE))
         return geometry_intersections(second, second_start, first, first_start, on_second, on_first);
 
-    // not handled yet: crossings with ellipses and curves
+    if (first_is_curve) {
+        curve_handle on_curve(first), on_other(second);
+        on_curve.set_from_adaptor(first_start);
+        on_other.set_from_adaptor(second_start);
+        if (!curve_intersections(first, on_curve, second, on_other))
+            return false;
+        on_first.set_from_adaptor(on_curve);
+        on_second.set_from_adaptor(on_other);
+        return true;
+    }
+
     crossing_points crossings;
     if (is_circular_kind(first) && second.kind == GRX_LINE)
         crossings = circle_line_intersections(first, second);

@@ -25,7 +25,8 @@ crossing_points circle_line_intersections(const solve_geometry &circle, const so
 /// circles have none.
 crossing_points circle_circle_intersections(const solve_geometry &first, const solve_geometry &second);
 
-/// Puts into both result handles the crossing on the side of the start handle of the (first) circle. False,
+/// Puts into both result handles the crossing on the side of the start handle of the (first) circle; with
+/// an ellipse or a curve, the one that is reached from the start handles. False,
 /// with the handles untouched, when there is none; also for two lines, which `line_intersection` serves.
 bool geometry_intersections(const solve_geometry &first, const curve_handle &first_start,
                             const solve_geometry &second, const curve_handle &second_start,

@@ -1,6 +1,7 @@
 #include "engine/placement/sides/help_points.h"
 
 #include "engine/base/evaluation_mode.h"
+#include "engine/curves/curve_frame.h"
 #include "engine/curves/curve_handle.h"
 #include "engine/graph/values/dimension_value_access.h"
 #include "engine/placement/geometry/closest_points.h"
@@ -29,10 +30,6 @@ std::optional<vector2> help_point_to_resolve(const solve_geometry &shape, const 
 
 vector2 moved_with(vector2 point, const transform &motion) {
     return current_evaluation_mode() == MODE_UNMOVED ? point : motion.apply_to_point(point);
-}
-
-void set_to_foot(curve_handle &touch, vector2 point, const solve_geometry &shape) {
-    touch.set_point(closest_point(point, shape).value_or(point));
 }
 
 /// One end of a dimension during the search for its touch points.
@@ -66,15 +63,19 @@ private:
     }
 };
 
-touch_match found_if(bool found) { return found ? touch_match::consistent : touch_match::not_found; }
-
-touch_match touch_from_pinned_end(const dimension_end &pinned, const solve_geometry &other,
-                                  curve_handle &on_pinned, curve_handle &on_other) {
+/// False when the other end is not on the normal there: it has moved since, or the solve has failed, and a
+/// crossing or a slanting gap must not pass for a contact or a distance.
+bool touch_from_pinned_end(const dimension_end &pinned, const solve_geometry &other, curve_handle &on_pinned,
+                           curve_handle &on_other) {
+    const curve_frame at = curve_frame_at(pinned.shape, pinned.start.parameter());
+    const std::optional<vector2> foot = closest_point(at.point, other);
+    if (!foot || !at.has_tangent())
+        return false;
     on_pinned.set_from_adaptor(pinned.start);
-    const auto foot = closest_point(on_pinned.point(), other);
-    if (foot)
-        on_other.set_point(*foot);
-    return found_if(foot.has_value());
+    on_other.set_point(*foot);
+    if (other.folded_kind() == GRX_POINT)
+        return std::abs(dot(other.position() - at.point, at.tangent)) < linear_resolution();
+    return std::abs(cross(other.tangent_at(on_other), at.tangent)) < angular_resolution();
 }
 
 touch_match touch_without_help(const solve_geometry &first, const solve_geometry &second, side_code code,
@@ -112,6 +113,10 @@ std::optional<closest_pair> helped_touch_points(const solve_geometry &first, con
 
 } // namespace
 
+void set_to_foot(curve_handle &touch, vector2 point, const solve_geometry &shape) {
+    touch.set_point(closest_point(point, shape).value_or(point));
+}
+
 bool resolve_help_point(const solve_geometry &shape, const dimension_value_access &access,
                         curve_handle &touch) {
     const curve_handle *help = access.help_handle(shape);
@@ -136,15 +141,16 @@ touch_match help_point_case(const solve_geometry &first, const solve_geometry &s
 
     dimension_end first_end(first, access, CHIRALITY_FIRST_END);
     dimension_end second_end(second, access, CHIRALITY_SECOND_END);
-    if (first_end.pinned && !second_end.help)
-        return touch_from_pinned_end(first_end, second, on_first, on_second);
-    if (second_end.pinned && !first_end.help)
-        return touch_from_pinned_end(second_end, first, on_second, on_first);
+    if (first_end.pinned && !second_end.help && touch_from_pinned_end(first_end, second, on_first, on_second))
+        return touch_match::consistent;
+    if (second_end.pinned && !first_end.help && touch_from_pinned_end(second_end, first, on_second, on_first))
+        return touch_match::consistent;
 
-    // A circle without help is met where the other end's help faces it, and then has no side to check.
+    // A circle or an ellipse without help is met where the other end's help faces it, and has no side to
+    // check.
     bool has_sides = !(first_end.pinned && second_end.pinned);
     for (auto [bare, helped] : {std::pair{&first_end, &second_end}, std::pair{&second_end, &first_end}}) {
-        if (!bare->help && is_circular_kind(bare->shape)) {
+        if (!bare->help && is_curved_kind(bare->shape)) {
             set_to_foot(bare->start, helped->start.point(), bare->shape);
             has_sides = false;
         }
@@ -157,6 +163,19 @@ touch_match help_point_case(const solve_geometry &first, const solve_geometry &s
     }
     return has_sides ? side_variant_match(first, second, code, on_first, on_second, touch_variant::recorded)
                      : touch_match::consistent;
+}
+
+bool normal_points(const solve_geometry &first, const solve_geometry &second,
+                   const dimension_value_access &access, curve_handle &on_first, curve_handle &on_second) {
+    const bool first_helped = resolve_help_point(first, access, on_first);
+    const bool second_helped = resolve_help_point(second, access, on_second);
+    if (!first_helped && !second_helped && closest_points_into(first, second, on_first, on_second))
+        return true;
+    if (!first_helped)
+        set_to_foot(on_first, on_second.point(), first);
+    if (!second_helped)
+        set_to_foot(on_second, on_first.point(), second);
+    return nearest_points_alt(first, on_first, second, on_second, on_first, on_second);
 }
 
 int help_side_code(const solve_geometry &first, const solve_geometry &second,

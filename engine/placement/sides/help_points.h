@@ -17,6 +17,9 @@ class curve_handle;
 class dimension_value_access;
 class solve_geometry;
 
+/// Puts `touch` on the closest point of `shape`; on a curve that has none, it stays.
+void set_to_foot(curve_handle &touch, vector2 point, const solve_geometry &shape);
+
 /// Puts the help for `shape`, moved with the shape and projected onto it, into `touch`. Without help the
 /// handle takes the shape's position and the answer is false.
 bool resolve_help_point(const solve_geometry &shape, const dimension_value_access &access,
@@ -44,6 +47,11 @@ int help_side_code(const solve_geometry &first, const solve_geometry &second,
 /// Whether a direct code means the closest points of the two ends. True for every other code.
 bool side_code_consistent(const solve_geometry &first, const solve_geometry &second, side_code code,
                           const dimension_value_access &access);
+
+/// Where the normal of one end of a NORMAL dimension touches the other: searched from the help, and without
+/// any the nearest such pair. When there is none the answer is false, and the handles hold a start.
+bool normal_points(const solve_geometry &first, const solve_geometry &second,
+                   const dimension_value_access &access, curve_handle &on_first, curve_handle &on_second);
 
 // After a solve
 

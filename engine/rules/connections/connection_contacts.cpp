@@ -75,9 +75,10 @@ bool touch_identical_geometries(const contact &a, const contact &b) {
 }
 
 /// The parameters of the near curve from which a search for the contact ends at this one.
-std::optional<parameter_interval> near_window(const contact &) {
-    // not handled yet: parameter windows; without one, two contacts at different places count as different
-    return std::nullopt;
+std::optional<parameter_interval> near_window(const contact &touch) {
+    if (!is_curved(*touch.near_shape))
+        return std::nullopt;
+    return parameter_window(*touch.near_shape, touch.near, *touch.far_shape, touch.far);
 }
 
 /// The window of `a` in the parameters of the near curve of `b`: identical ellipses may point apart.

@@ -4,6 +4,7 @@
 // sides; with these tests a rule asks the drawing. A *key* is a connection seen from one of its ends: `first`
 // is the near geometry and `second` the far one.
 
+#include "engine/curves/parameter_window.h"
 #include "engine/placement/cases/pair_move.h"
 
 namespace sketch_solver {
@@ -48,14 +49,6 @@ bool contact_within_window(const pair_move &a, const pair_move &b);
 bool same_tangency_place(const pair_move &a, const pair_move &b);
 /// The near geometry is the point.
 bool same_incidence_place(const pair_move &a, const pair_move &b);
-
-struct parameter_interval {
-    double low = 0.0;
-    double high = 0.0;
-
-    double middle() const { return 0.5 * (low + high); }
-    double width() const { return high - low; }
-};
 
 /// On a closed curve, modulo its period. An empty range overlaps nothing.
 bool parameter_ranges_overlap(const solve_geometry &curve, parameter_interval a, parameter_interval b);

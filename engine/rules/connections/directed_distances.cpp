@@ -2,6 +2,8 @@
 
 #include "engine/base/angles.h"
 #include "engine/graph/graph_contents.h"
+#include "engine/graph/help_ties.h"
+#include "engine/graph/p_node.h"
 #include "engine/graph/replacement_distance_d_node.h"
 #include "engine/nodes/auxiliary/shape_follower.h"
 #include "engine/nodes/g_node/g_node.h"
@@ -132,7 +134,10 @@ private:
         g_node &geometry = end == FIRST_END ? *distance.end_node_1 : *distance.end_node_2;
         if (!geometry.is_point()) {
             g_node &line = add_measuring_line(distance, end);
-            return {&line, line.add_internal_d(geometry, GRX_TANGENT, internal_), false};
+            const p_node *parameter = find_p_node(geometry, distance);
+            if (parameter && parameter->is_fixed())
+                return {&line, &tie_at_fixed_parameter(line, geometry, distance), false};
+            return {&line, &tie_through_help(geometry, line, GRX_TANGENT, distance, internal_), false};
         }
         const auto [entry, is_new] =
             through_points_.try_emplace({&geometry, &wanted.reference, wanted.relation});
@@ -142,6 +147,15 @@ private:
         else
             shared.has_bearing = true;
         return shared;
+    }
+
+    /// The distance is from that point of the curve, whatever the tangent there.
+    d_node &tie_at_fixed_parameter(g_node &line, g_node &curve, const d_node &distance) {
+        auto &point = *new g_node(std::make_unique<solve_point>(distance.access->help_point(*curve.shape)),
+                                  graph_.unknown_list);
+        point.reset_solution();
+        fix_tie_parameter(tie_through_help(curve, point, GRX_COINCIDENT, distance, internal_), curve);
+        return *line.add_internal_d(point, GRX_COINCIDENT, internal_);
     }
 
     g_node &add_measuring_line(const d_node &distance, distance_end end) {
@@ -171,7 +185,6 @@ private:
 
 void prepare_directed_distances(graph_contents &graph) {
     distance_restater restater(graph);
-    // not handled yet: a directed distance from an ellipse or a curve, which has no measuring line
     for (const node_list *list : {&graph.application_d_list, &graph.automatic_d_list})
         for (d_node *distance : list->members<d_node>())
             if (distance->distance_direction().is_directed() && distance->first_end->is_enabled() &&

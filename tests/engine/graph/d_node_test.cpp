@@ -59,7 +59,7 @@ TEST_F(d_node_test, what_is_no_number_or_cannot_be_measured_never_holds) {
     EXPECT_FALSE(join(GRX_DISTANCE, point({0, 0}), point({not_a_number, 0}), 1).check_satisfied());
     EXPECT_FALSE(join(GRX_ANGLE, x_axis, line({0, 0}, {1, 0}), not_a_number).check_satisfied());
     EXPECT_FALSE(join(GRX_PARALLEL, x_axis, line({not_a_number, 1}, {1, 0})).check_satisfied());
-    EXPECT_FALSE(join(GRX_NORMAL, x_axis, circle({0, 0}, 1)).check_satisfied());
+    EXPECT_FALSE(join(GRX_NORMAL, x_axis, circle({not_a_number, 0}, 1)).check_satisfied());
 
     const auto radius = [&](g_node &geometry, double value) -> r_node & {
         return started(new r_node(std::make_unique<dimension_item>(GRX_RADIUS, value), geometry,

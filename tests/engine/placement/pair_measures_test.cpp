@@ -1,6 +1,5 @@
 #include "engine/placement/cases/pair_measures.h"
 
-#include "engine/curves/point_pair_list.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/placement/cases/pair_move.h"
 #include "engine/placement/geometry/closest_points.h"
@@ -57,15 +56,6 @@ TEST_F(pair_measures_test, every_point_of_a_bisector_is_equally_far_from_both) {
     EXPECT_NEAR(
         dot(bisector_axis(line, crossing, false).direction, bisector_axis(line, crossing, true).direction),
         0.0, 1e-12);
-}
-
-TEST_F(pair_measures_test, a_full_list_of_point_pairs_keeps_the_first) {
-    const solve_circle circle({0.0, 0.0}, 1.0);
-    point_pair_list list(circle, circle);
-    for (int index = 0; index <= point_pair_list::capacity; ++index)
-        list.add_common_point({static_cast<double>(index), 0.0});
-    ASSERT_EQ(list.count(), point_pair_list::capacity);
-    EXPECT_EQ(list.pairs().back().on_second.point().x, point_pair_list::capacity - 1);
 }
 
 } // namespace
