@@ -55,7 +55,29 @@ bool try_cluster(node_graph &graph, g_node &seed, cluster_pass pass, bool analys
     return false;
 }
 
+/// Whether the members can move against each other, and not just as one body.
+bool has_inner_freedom(const numeric_cluster &cluster) {
+    constexpr int plane_motions = 3;
+    const int rigid_motions = cluster.referred.empty() ? plane_motions : cluster.referred.size() == 1 ? 1 : 0;
+    return cluster.unknowns > cluster.rows + rigid_motions;
+}
+
 } // namespace
+
+bool make_loose_cluster(node_graph &graph, g_node &seed, std::unordered_set<const g_node *> &refused) {
+    if (!current_options().solve_non_algebraic || !can_seed_cluster(seed) || refused.contains(&seed))
+        return false;
+    auto cluster = std::make_unique<numeric_cluster>(&seed, cluster_pass::quick);
+    if (cluster->solve(nullptr, {.analyse_unsolved = current_options().analyse_unsolved}) ==
+            analysis_result::accepted &&
+        has_inner_freedom(*cluster) && !check_abort()) {
+        add_to_plan(graph, std::move(cluster));
+        return true;
+    }
+    for (const member_record &record : cluster->members)
+        refused.insert(record.node);
+    return false;
+}
 
 bool make_numeric_clusters(node_graph &graph, cluster_pass pass, bool analyse) {
     // Only the nodes that have been looked at are moved, so that a success costs no pass over all the others.

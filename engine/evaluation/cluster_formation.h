@@ -1,7 +1,10 @@
 #pragma once
 
+#include <unordered_set>
+
 namespace sketch_solver {
 
+class g_node;
 class node_graph;
 enum class cluster_pass;
 
@@ -9,5 +12,9 @@ enum class cluster_pass;
 /// or sets other nodes free. Answers whether local solving is worth another turn. With `analyse`, what cannot
 /// be solved is set aside on `unresolvable_list` with statuses that say why.
 bool make_numeric_clusters(node_graph &graph, cluster_pass pass, bool analyse);
+
+/// Adds all that is left of the network around `seed` to the plan as one cluster, if that is sound and has a
+/// freedom to give way with. Otherwise its members join `refused`, and are not tried as seeds again.
+bool make_loose_cluster(node_graph &graph, g_node &seed, std::unordered_set<const g_node *> &refused);
 
 } // namespace sketch_solver

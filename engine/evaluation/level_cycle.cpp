@@ -71,9 +71,12 @@ bool level_cycle::place_pending() {
         waiting->move_to_list(&graph_.level_1_list);
     }
     while (!heap_.empty()) {
-        g_node &geometry = *heap_.pop().geometry;
-        if (geometry.owner() == &graph_.level_1_list) {
-            place_node(geometry);
+        const level_entry next = heap_.pop();
+        if (g_node &geometry = *next.geometry; geometry.owner() == &graph_.level_1_list) {
+            // Nothing better is left than a construction that would throw the geometry far for a slight
+            // error. Where the sketch is loose, an iteration keeps it near instead.
+            if (!next.is_loosely_held || !make_loose_cluster(graph_, geometry, not_loose_))
+                place_node(geometry);
             return true;
         }
     }

@@ -3,6 +3,8 @@
 #include "engine/evaluation/level_order.h"
 #include "engine/graph/g_node_list.h"
 
+#include <unordered_set>
+
 namespace sketch_solver {
 
 class node_graph;
@@ -40,6 +42,8 @@ private:
     /// The nodes of the graph's `level_1_list`. An entry whose node has left that list is skipped when it
     /// comes out.
     level_heap heap_;
+    /// The nodes that have been members of a cluster which `make_loose_cluster` refused.
+    std::unordered_set<const g_node *> not_loose_;
 };
 
 } // namespace sketch_solver

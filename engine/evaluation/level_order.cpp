@@ -63,7 +63,7 @@ level_entry::level_entry(g_node &waiting, solve_mode mode)
     : geometry(&waiting), is_distance(mode == GRX_MINIMUM_MOVE_SOLVE && waiting.drag_level != NO_DRAG_LEVEL),
       priority(waiting.drag_level) {
     // A drag starts from a solution, and has its own way of giving in.
-    const bool minds_hold = mode == GRX_MINIMUM_MOVE_SOLVE && !waiting.top_owner()->is_dragging();
+    const bool minds_hold = !waiting.top_owner()->is_dragging();
     if (!is_distance || minds_hold)
         waiting.refresh_measure();
     is_loosely_held = minds_hold && waiting.measure < least_firm_hold;

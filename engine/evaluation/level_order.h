@@ -16,6 +16,7 @@ struct level_entry {
     g_node *geometry;
     /// How firmly its links hold it, or, with `is_distance`, how far it is from a geometry that is moved.
     double sort_value = 0.0;
+    /// Its construction magnifies errors many times over.
     bool is_loosely_held = false;
     bool is_distance = false;
     /// In the two modes with move priorities: the highest among the nodes that it is placed with, and how

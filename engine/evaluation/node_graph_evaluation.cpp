@@ -6,6 +6,7 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/p_node.h"
 #include "engine/graph/r_node.h"
+#include "engine/nodes/planning/loose_rings.h"
 
 #include <algorithm>
 
@@ -193,6 +194,9 @@ void node_graph::measure_zero_tolerance() {
 bool node_graph::make_plan(listed_geometries listed) {
     if (check_abort() || !distribute(listed))
         return false;
+    // The turn of a move is asked for, and no slight error.
+    if (kind_ != KIND_MOVE)
+        mark_loose_rings(resolved_list);
     prepare_listed_nodes(listed);
     if (!apply_chirality_requests())
         return false;

@@ -210,7 +210,8 @@ bool node_graph::run_node_step(solving_pass pass, bool may_follow) {
 
 bool node_graph::node_step(g_node &geometry, solving_pass pass, bool may_follow) {
     // What is dragged keeps the motion that it was given; all else takes over that of its neighbours first.
-    const bool mode_follows = may_follow && solve_mode_ != GRX_MINIMUM_MOVE_SOLVE &&
+    const bool mode_follows = may_follow && !(geometry.state_flags & G_IN_LOOSE_RING) &&
+                              solve_mode_ != GRX_MINIMUM_MOVE_SOLVE &&
                               (solve_mode_ != GRX_WEIGHTED_STANDARD_SOLVE || switches.weighted_record);
     const bool placed =
         geometry.finish_solution({.report = pass != PASS_TRIAL,

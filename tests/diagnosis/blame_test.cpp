@@ -194,5 +194,24 @@ TEST(blame, an_implied_relation_is_solved_where_a_contradicting_one_is_not) {
     }
 }
 
+TEST(failure, is_not_moved_again_by_the_group_around_a_cluster_that_it_has_taken_back) {
+    sketch drawing;
+    geometry &end = drawing.point({0, 1}), &other_end = drawing.point({3, 1}),
+             &middle = drawing.point({0, 2});
+    geometry &line = drawing.line({2, 3}, {0, -1}), &on_line = drawing.point({4, 1});
+    geometry &small = drawing.circle({1, 0}, 1), &large = drawing.circle({1, 2}, 2),
+             &top = drawing.point({0, 3});
+    drawing.add(GRX_EQUAL_RADIUS, {&small, &large});
+    drawing.add(GRX_EQUAL_DISTANCE, {&top, &small, &small, &on_line});
+    drawing.add(GRX_MIDPOINT, {&other_end, &end, &middle});
+    drawing.add(GRX_COINCIDENT, {&other_end, &end});
+    drawing.add(GRX_EQUAL_DISTANCE, {&other_end, &end, &line, &on_line});
+    drawing.add(GRX_COINCIDENT, {&on_line, &line});
+    drawing.add(GRX_EQUAL_DISTANCE, {&top, &small, &middle, &large});
+    drawing.engine().evaluate(0, nullptr, GRX_MINIMUM_MOVE_SOLVE);
+    for (const geometry &each : drawing.geometries())
+        EXPECT_FALSE(drawing.status(each) == G_NOT_CHANGED && each.was_moved);
+}
+
 } // namespace
 } // namespace sketch_solver::test

@@ -94,6 +94,7 @@ sketch_runner::action sketch_runner::action_for(const std::string &keyword) {
         {"check", &sketch_runner::check},
         {"balance", &sketch_runner::count_balance},
         {"expect", &sketch_runner::expect_figure},
+        {"expect-near", &sketch_runner::expect_near},
         {"expect-status", &sketch_runner::expect_status},
         {"expect-free", &sketch_runner::expect_free},
         {"expect-result", &sketch_runner::expect_result},

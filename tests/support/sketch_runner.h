@@ -71,6 +71,7 @@ private:
 
     // Expectations
     bool expect_figure(statement &next);
+    bool expect_near(statement &next);
     bool expect_status(statement &next);
     bool expect_free(statement &next);
     bool expect_result(statement &next);

@@ -31,6 +31,15 @@ bool sketch_runner::expect_figure(statement &next) {
     return true;
 }
 
+bool sketch_runner::expect_near(statement &next) {
+    const geometry &found = take_geometry(next);
+    const vector2 place = take_figure(next, GRX_POINT).position;
+    if (!((found.position - place).length() <= next.number()))
+        throw sketch_error(found.name + " is" + text_of(found.numbers()) + ", far from" +
+                           text_of({place.x, place.y}));
+    return true;
+}
+
 bool sketch_runner::expect_status(statement &next) {
     const std::string name = next.peek();
     const int found =

@@ -59,6 +59,7 @@ enum g_node_flag : int {
     G_DIAGNOSE = 4,        ///< the trial solve placed it, so a failure can be explained
     G_INCREMENTAL = 8,
     G_SEARCH_POSTPONED = 16, ///< its classification was cut short, see `search_budget`
+    G_IN_LOOSE_RING = 32,    ///< see `mark_loose_rings`
 };
 
 /// What kind of group placed a node.

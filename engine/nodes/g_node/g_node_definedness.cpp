@@ -2,9 +2,11 @@
 // through rounding or on a double root. Counting the freedoms that well-defined neighbours take puts that
 // right.
 
+#include "engine/base/evaluation_mode.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/g_node/link_walk.h"
+#include "engine/placement/geometry/geometry_changes.h"
 #include "engine/placement/geometry/geometry_tests.h"
 
 #include <cmath>
@@ -311,6 +313,16 @@ bool is_only_held_parallel(const g_node &line) {
            std::abs(std::sin(connection.value())) < angular_resolution();
 }
 
+/// Whether the two solves differ by more than any noise, even on a double root. Then the count is wrong: the
+/// connections say less than they seem to, or a neighbour is loose and only happens to lie at a pivot.
+bool has_plainly_moved(const g_node &geometry) {
+    // Well below the turn of a nudge, and well above the square root of a rounding error.
+    constexpr double least_turn = 3e-6;
+    const double least_shift =
+        std::max(least_turn * current_mode_record().box.largest_side(), linear_resolution());
+    return change_mask(*geometry.shape, least_shift, std::max(least_turn, angular_resolution())) != 0;
+}
+
 // ---- The pass ----
 
 /// Tests nodes in the order in which they are offered. A promotion offers the neighbours again; one that
@@ -345,7 +357,8 @@ private:
     void try_to_promote(g_node &geometry) {
         const node_family family(geometry);
         if (!family.group_has_well_defined() &&
-            (defined_freedom_count(family) < geometry.freedoms || !aspects_covered(geometry, family)))
+            (has_plainly_moved(geometry) || defined_freedom_count(family) < geometry.freedoms ||
+             !aspects_covered(geometry, family)))
             return;
 
         // The neighbours of a member that was well defined before have seen it so, or have yet to be tested.

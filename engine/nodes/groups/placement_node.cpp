@@ -120,6 +120,9 @@ placement_level placement_node::place_group(bool follow, transform &motion) cons
 }
 
 bool placement_node::finish_solution(const finish_options &options) {
+    // A failure that has taken the members back tells only the innermost group that they belong to.
+    if (first_member().status == NOT_CHANGED)
+        lower_status(NOT_CHANGED);
     if (status != RESOLVED) {
         mark_under_defined();
         return true;

@@ -40,6 +40,29 @@ solve_line bisector_of(const g_node &first, const g_node &second) {
     return {axis.point, axis.direction};
 }
 
+/// The extent of the positions that a line is tied to, whether it is placed from them or they from it.
+double extent_of_neighbours(const g_node &line) {
+    bounding_box box;
+    if (!is_crowded(line))
+        for (const link_end *end : line.links.all())
+            if (end->far_node()->has_position_kind())
+                box.extend(end->far_node()->shape->position());
+    return box.count_above_one() ? box.largest_side() : 0.0;
+}
+
+/// The angle at which two links hold a geometry does not tell all. A line through two supports that lie close
+/// together swings far for a slight move of one, and takes along what is placed on it.
+double measure_with_leverage(const pair_move &first, const pair_move &second, const g_node &geometry) {
+    constexpr double harmless_leverage = 4.0;
+    const double measure = curve_pair_measure(first, second);
+    if (!geometry.is_line() || first.second->folded_kind() != GRX_POINT ||
+        second.second->folded_kind() != GRX_POINT)
+        return measure;
+    const double steady_reach = harmless_leverage * (first.position() - second.position()).length();
+    const double reach = extent_of_neighbours(geometry);
+    return reach > steady_reach ? measure * steady_reach / reach : measure;
+}
+
 /// The smallest singular value of the cluster's equations over the largest.
 double condition_of(local_cluster &&cluster) {
     double ratio = not_held;
@@ -127,7 +150,7 @@ double two_link_measure(g_node &geometry, const link_end &first, const link_end 
                                     ? geometry.free_circle_group_test(geometry.placement_variant)
                                     : geometry.is_free_circle();
     if (!chooses_radius)
-        return curve_pair_measure(move_of(first), move_of(second));
+        return measure_with_leverage(move_of(first), move_of(second), geometry);
     if (one.freedoms_taken + other.freedoms_taken == geometry.freedoms ||
         first.treats_node_as_point() != second.treats_node_as_point())
         return held_at_right_angles;
@@ -187,7 +210,8 @@ double mirror_pair_measure(g_node &geometry) {
     solve_geometry_copy second_far;
     const pair_move first = carried_move(*pair.links.get(0), first_far);
     const pair_move second = carried_move(*pair.links.get(1), second_far);
-    return geometry.is_free_circle() ? pair_measure(first, second) : curve_pair_measure(first, second);
+    return geometry.is_free_circle() ? pair_measure(first, second)
+                                     : measure_with_leverage(first, second, geometry);
 }
 
 template <connection_aspect Aspect>

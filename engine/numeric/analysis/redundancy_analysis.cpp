@@ -1,5 +1,6 @@
 #include "engine/numeric/analysis/redundancy_analysis.h"
 
+#include "engine/base/abort_check.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/graph_contents.h"
 #include "engine/nodes/g_node/g_node.h"
@@ -190,7 +191,7 @@ bool redundancy_analysis::drop_all_implied_constraints() {
 bool redundancy_analysis::settle_dependent_system() {
     constexpr double least_damping = 1e-6;
     stepper.begin_iteration();
-    for (int iteration = 0; iteration < most_iterations; ++iteration) {
+    for (int iteration = 0; iteration < most_iterations && !check_abort(); ++iteration) {
         const double typical_residual = std::sqrt(stepper.last_merit / cluster.rows);
         if (stepper.converged(accuracy::rounding))
             return true;
@@ -260,7 +261,7 @@ redundancy_verdict redundancy_analysis::classify_thoroughly() {
 /// good.
 bool redundancy_analysis::drop_implied_constraints() {
     bool dropped = false;
-    for (;;) {
+    while (!check_abort()) {
         stepper.fill_jacobian();
         const dependent_row found = find_dependent_row(false);
         if (!found.owner)
@@ -276,6 +277,7 @@ bool redundancy_analysis::drop_implied_constraints() {
         if (!dropped || found.deficiency == 1)
             return dropped;
     }
+    return false;
 }
 
 bool redundancy_analysis::over_determined() const {
@@ -305,7 +307,7 @@ bool redundancy_analysis::trial_solve(trial_mode mode) {
 /// Solves until all that has been set aside holds too. What does not was not dependent after all: it gets its
 /// rows back for good, so this ends.
 bool redundancy_analysis::solve_and_check(trial_mode mode) {
-    while (iterate(mode)) {
+    while (!check_abort() && iterate(mode)) {
         const constraint_record *violated = unsatisfied_set_aside();
         if (!violated)
             return true;
@@ -328,7 +330,7 @@ const constraint_record *redundancy_analysis::unsatisfied_set_aside() const {
 
 bool redundancy_analysis::iterate(trial_mode mode) {
     stepper.begin_iteration();
-    for (int iteration = 0; iteration < most_iterations; ++iteration) {
+    for (int iteration = 0; iteration < most_iterations && !check_abort(); ++iteration) {
         if (stepper.converged(accuracy::resolution))
             return true;
         if (!take_step()) {

@@ -19,6 +19,13 @@ double angular_row_resolution() { return current_mode_record().angular_row_facto
 
 double smallest_radius() { return 2.0 * linear_resolution(); }
 
+double row_length(const sparse_matrix &matrix, int row) {
+    double squares = 0.0;
+    for (const sparse_matrix::element &stored : matrix.row(row))
+        squares += stored.value * stored.value;
+    return std::sqrt(squares);
+}
+
 /// Calls `action(record, component, radius)` for every radius that is an unknown.
 template <class Action>
 void for_each_free_radius(numeric_cluster &cluster, Action action) {
@@ -149,10 +156,21 @@ bool cluster_stepper::find_damped_step(double damping) {
     return solver.solve_linear_system(jacobian, residuals, step, damping);
 }
 
-/// The products of the rows with the earlier ones begin as a positive definite matrix, whose determinant
-/// changes its sign only through a singular place.
-bool cluster_stepper::is_mirrored_from(const sparse_matrix &earlier) {
-    return solver.has_opposite_orientation(jacobian, earlier);
+/// Along a branch the rows of the Jacobian turn gradually, and pass no singular place, as it lies between a
+/// solution and its mirror image. The products of the rows with the earlier ones begin as a positive definite
+/// matrix, whose determinant changes its sign only through such a place.
+bool cluster_stepper::is_on_branch_of(const sparse_matrix &earlier) {
+    // A row whose gradient turns by more than 45 degrees in one step is no longer described by it.
+    constexpr double least_turn_cosine = 0.7;
+    fill_jacobian();
+    for (int row = 0; row < cluster.rows; ++row) {
+        double overlap = 0.0;
+        for (const auto [column, now] : jacobian.row(row))
+            overlap += now * earlier(row, column);
+        if (overlap < least_turn_cosine * row_length(jacobian, row) * row_length(earlier, row))
+            return false;
+    }
+    return !solver.has_opposite_orientation(jacobian, earlier);
 }
 
 double cluster_stepper::bound_step() {

@@ -76,6 +76,9 @@ public:
     /// Fills the Jacobian and answers whether its rows are independent beyond doubt. Far cheaper than the
     /// rank.
     bool has_independent_rows();
+    /// Fills the Jacobian and answers whether the last step has stayed on the branch of the solutions on
+    /// which it was `earlier`.
+    bool is_on_branch_of(const sparse_matrix &earlier);
     /// Judges the residuals of the last `merit`.
     bool converged(accuracy wanted) const;
 
@@ -87,9 +90,6 @@ public:
     bool find_least_squares_step();
     /// The step that makes |residuals after it|^2 + |damping * step|^2 smallest.
     bool find_damped_step(double damping);
-    /// Whether the Jacobian is the mirror image of an earlier one, in that a singular place lies between
-    /// them.
-    bool is_mirrored_from(const sparse_matrix &earlier);
     /// Shortens the step to the step bounds and answers the fraction that is left.
     double bound_step();
 

@@ -1,11 +1,13 @@
 #include "engine/numeric/iteration/damped_descent.h"
 
 #include "engine/base/abort_check.h"
+#include "engine/base/resolution_context.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
 #include "engine/numeric/iteration/start_values.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace sketch_solver {
 namespace {
@@ -17,6 +19,25 @@ constexpr double least_damping = 1e-6;
 constexpr double damping_factor = 2.0;
 /// A step that keeps more of the merit than this has come to the bottom of a valley without a solution.
 constexpr double stagnation = 0.9995;
+/// From a solution, the way is at most this many times as long as the change. Near a dead centre a valley of
+/// the merit leads on and on, to a figure that has nothing to do with the drawing.
+constexpr double longest_way_per_change = 10.0;
+
+/// A drawing that was solved and has had a value changed still holds most of its equations.
+bool starts_from_a_solution(const cluster_stepper &stepper) {
+    const auto first = stepper.residuals.begin();
+    const auto holding = std::count_if(first, first + stepper.cluster.rows, [](double residual) {
+        return std::abs(residual) < linear_resolution();
+    });
+    return 2 * holding > stepper.cluster.rows;
+}
+
+double longest_shift(const cluster_stepper &stepper) {
+    double longest = 0.0;
+    for (int column = 0; column < stepper.cluster.unknowns; ++column)
+        longest = std::max(longest, std::abs(stepper.step[column]));
+    return longest;
+}
 
 } // namespace
 
@@ -26,6 +47,9 @@ bool descend_to_solution(cluster_stepper &stepper) {
     double damping = first_damping;
     bool has_overshot = false;
     stepper.begin_iteration();
+    const bool keeps_branch = starts_from_a_solution(stepper);
+    double way_left = longest_way_per_change * std::sqrt(stepper.last_merit);
+    sparse_matrix last_jacobian;
     for (int tries = 0; tries < most_tries && !check_abort(); ++tries) {
         if (stepper.converged(accuracy::resolution))
             return true;
@@ -36,10 +60,12 @@ bool descend_to_solution(cluster_stepper &stepper) {
         bool stagnates = false;
         const step_outcome outcome = stepper.take_step({.holds_radii = false}, [&](double merit) {
             last_place.save(cluster);
+            if (keeps_branch)
+                last_jacobian = stepper.jacobian;
             stepper.apply_step();
             // Until a step has been too long, the damping alone may be why they gain so little.
             stagnates = stepper.merit() > stagnation * merit && has_overshot;
-            return stepper.last_merit < merit;
+            return stepper.last_merit < merit && (!keeps_branch || stepper.is_on_branch_of(last_jacobian));
         });
         if (outcome == step_outcome::refused) {
             last_place.restore(cluster);
@@ -50,6 +76,9 @@ bool descend_to_solution(cluster_stepper &stepper) {
             return false;
         } else {
             damping = std::max(damping / damping_factor, least_damping);
+            way_left -= longest_shift(stepper);
+            if (keeps_branch && way_left < 0.0)
+                return false;
         }
     }
     return false;

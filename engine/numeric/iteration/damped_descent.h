@@ -8,7 +8,9 @@ class cluster_stepper;
 /// answered, or until it no longer falls.
 ///
 /// From a start far off, Newton steps tend to run into a singular place and end there. These steps are
-/// slower, but shortest where the equations say least, and so get past it.
+/// slower, but shortest where the equations say least, and so get past it. But a start that was a solution
+/// until a value changed says which branch of the solutions is meant, and then they neither leave that nor go
+/// far along it.
 bool descend_to_solution(cluster_stepper &stepper);
 
 } // namespace sketch_solver

@@ -26,18 +26,9 @@ constexpr double first_damping = 0.1;
 constexpr double most_damping = 1.0 / epsilon;
 constexpr double damping_factor = 4.0;
 
-/// A row whose gradient turns by more than 45 degrees in one step is no longer described by it.
-constexpr double least_turn_cosine = 0.7;
 /// Branches that come nearer than this fraction of the cluster's size count as crossing each other, as those
 /// of a parallelogram do, and a step this short may pass straight through.
 constexpr double crossing_fraction = 1e-3;
-
-double row_length(const sparse_matrix &matrix, int row) {
-    double squares = 0.0;
-    for (const sparse_matrix::element &stored : matrix.row(row))
-        squares += stored.value * stored.value;
-    return std::sqrt(squares);
-}
 
 } // namespace
 
@@ -54,8 +45,8 @@ iteration_result drag_driver::run() {
     linearise();
     const int step_limit = unknowns <= most_unknowns_if_small ? most_steps_if_small : most_steps;
     int steps = 0;
-    while (steps < step_limit && damping < most_damping) {
-        if (check_abort() || !find_step())
+    while (damping < most_damping) {
+        if (steps == step_limit || check_abort() || !find_step())
             return iteration_result::failed;
         const bool stationary = step_length() <= linear_resolution();
         const bool taken = step_curvature() > 0.0 && try_step();
@@ -68,8 +59,6 @@ iteration_result drag_driver::run() {
             raise_damping();
         }
     }
-
-    // Every place on the way is valid, so a drag that runs out of steps has only not come all the way.
     return stepper.converged(accuracy::rounding) ? iteration_result::converged
                                                  : iteration_result::within_resolution;
 }
@@ -156,7 +145,7 @@ bool drag_driver::try_step() {
         fraction = std::sqrt(stepper.step.squared_norm() / squared_length);
         const bool is_short = fraction * step_length() < crossing_fraction * cluster.scale;
         stepper.apply_step();
-        const bool valid = return_to_equations() && (is_short || stayed_on_branch());
+        const bool valid = return_to_equations() && (is_short || stepper.is_on_branch_of(start_jacobian));
         gain = before - objective_value() + objective_noise();
         return valid && gain >= 0.0;
     });
@@ -197,20 +186,6 @@ bool drag_driver::return_to_equations() {
             break;
     }
     return stepper.converged(accuracy::resolution);
-}
-
-/// Along a branch the rows of the Jacobian turn gradually, and pass no singular place, as it lies between a
-/// solution and its mirror image.
-bool drag_driver::stayed_on_branch() {
-    stepper.fill_jacobian();
-    for (int row = 0; row < rows; ++row) {
-        double overlap = 0.0;
-        for (const auto [column, now] : stepper.jacobian.row(row))
-            overlap += now * std::as_const(start_jacobian)(row, column);
-        if (overlap < least_turn_cosine * row_length(stepper.jacobian, row) * row_length(start_jacobian, row))
-            return false;
-    }
-    return !stepper.is_mirrored_from(start_jacobian);
 }
 
 double drag_driver::objective_value() const {

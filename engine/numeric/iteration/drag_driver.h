@@ -36,7 +36,6 @@ private:
     double step_curvature() const;
     bool try_step();
     bool return_to_equations();
-    bool stayed_on_branch();
     double objective_value() const;
     double objective_noise() const;
     void raise_damping();
