@@ -6,6 +6,7 @@
 #include "engine/rules/fixed_geometry/fixed_geometry_rules.h"
 #include "engine/rules/identity/identity_rules.h"
 #include "engine/rules/incidence/incidence_rules.h"
+#include "engine/rules/midpoints/midpoint_rules.h"
 #include "engine/rules/symmetry/symmetry_rules.h"
 #include "engine/rules/tangency/tangency_rules.h"
 
@@ -15,7 +16,7 @@ namespace sketch_solver {
 
 namespace {
 
-[[maybe_unused]] constexpr bool always = true;
+constexpr bool always = true;
 
 } // namespace
 
@@ -35,14 +36,14 @@ void rule_sequence::prune(bool has_its_kinds, Pass pass, Arguments &&...argument
 }
 
 bool rule_sequence::reduce_before_labels() {
-    // not handled yet: rule_midpoint_degenerate
+    attempt(census_.midpoint_spoke_count > 0, rule_midpoint_degenerate);
     return std::exchange(has_changed_, false);
 }
 
 bool rule_sequence::reduce_moved_geometry() {
     // not handled yet: merge_duplicate_patterns, whose answer does not count
-    // not handled yet: rule_tangent_lines_identical
-    // not handled yet: rule_line_dimension_transfer
+    attempt(census_.tangent_count > 1, rule_tangent_lines_identical);
+    attempt(census_.fixed_count > 1, rule_line_dimension_transfer);
 
     attempt(census_.symmetric_count > 0, rule_symmetry_axis_degenerate);
 
@@ -56,24 +57,24 @@ bool rule_sequence::reduce_moved_geometry() {
     // not handled yet: rule_pattern_chain_identity
     // not handled yet: rule_pattern_perpendicular
 
-    // not handled yet: rule_coincident_lines_at_point
-    // not handled yet: rule_midpoint_on_line
+    attempt(census_.fixed_count > 1 && census_.symmetric_count > 0, rule_coincident_lines_at_point, rule_mode::add);
+    attempt(census_.midpoint_spoke_count > 0 && census_.fixed_count > 2, rule_midpoint_on_line);
     return std::exchange(has_changed_, false);
 }
 
 bool rule_sequence::reduce_drawn_geometry() {
     attempt(always, rule_connection_identities);
 
-    // not handled yet: rule_implied_perpendicular
+    attempt(census_.circle_count + census_.ellipse_count > 0, rule_implied_perpendicular);
     // not handled yet: rule_ellipse_configurations
     // not handled yet: rule_equal_parameter_links
-    // not handled yet: rule_midpoint_parallel
+    attempt(census_.midpoint_spoke_count > 0, rule_midpoint_parallel);
 
     // not handled yet: rule_symmetry_family
     attempt(census_.symmetric_count > 0, rule_derived_images);
 
     // not handled yet: rule_pattern_hubs
-    // not handled yet: rule_tangent_lines_parallel
+    attempt(census_.tangent_count > 3, rule_tangent_lines_parallel);
 
     attempt(always, rule_line_angles_and_circles);
 
@@ -81,8 +82,8 @@ bool rule_sequence::reduce_drawn_geometry() {
 
     // not handled yet: rule_pattern_connection_images
     // not handled yet: rule_pattern_pairs
-    // not handled yet: rule_coincidences_on_circles
-    // not handled yet: rule_midpoint_hub_recheck
+    attempt(census_.circle_count + census_.ellipse_count > 0, rule_coincidences_on_circles, rule_mode::add);
+    attempt(census_.midpoint_spoke_count > 0, rule_midpoint_hub_recheck);
 
     // not handled yet: rule_circular_pattern_members
     // not handled yet: rule_linear_pattern_lines
@@ -95,7 +96,7 @@ bool rule_sequence::reduce_drawn_geometry() {
 }
 
 void rule_sequence::prune_moved_geometry() {
-    // not handled yet: refresh_listed_connections
+    prune(census_.fixed_count > 0, refresh_listed_connections);
     // not handled yet: rule_ellipse_configurations, pruning only
     // not handled yet: prune_curve_parameter_links
 
@@ -103,10 +104,10 @@ void rule_sequence::prune_moved_geometry() {
     // not handled yet: shared_distance_rules
     prune(census_.circle_count > 1, prune_tangent_circles);
 
-    // not handled yet: prune_tangent_chains
-    // not handled yet: prune_curve_tangencies
-    // not handled yet: prune_coincidence_chains
-    // not handled yet: prune_by_node_array
+    prune(census_.tangent_count > 2, prune_tangent_chains);
+    prune(census_.tangent_count > 3, prune_curve_tangencies);
+    prune(always, prune_coincidence_chains);
+    prune(census_.tangent_count > 3, prune_by_node_array);
 
     // not handled yet: prune_circular_pattern_symmetry
 
@@ -124,9 +125,9 @@ void rule_sequence::prune_moved_geometry() {
     // not handled yet: prune_pattern_centres
     // not handled yet: prune_linear_pattern_spokes
 
-    // not handled yet: prune_fixed_coincidences
-    // not handled yet: prune_set_concentric_circles
-    // not handled yet: prune_rigid_relations
+    prune(census_.fixed_count > 0 && census_.symmetric_count > 0, prune_fixed_coincidences);
+    prune(census_.circle_count > 0, prune_set_concentric_circles);
+    prune(always, prune_rigid_relations);
 }
 
 void rule_sequence::prune_drawn_geometry() {

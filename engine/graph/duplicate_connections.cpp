@@ -56,7 +56,8 @@ bool is_shared_offset(const link_end &end) {
 /// Goes from pair to pair of geometries that stand to each other as the ends of the subject do.
 class chain_walker {
 public:
-    chain_walker(d_node &subject, std::span<d_node *const> reasons) : subject_(subject) {
+    chain_walker(d_node &subject, std::span<d_node *const> reasons, const visit_mark *more_reasons = nullptr)
+        : subject_(subject), more_reasons_(more_reasons) {
         for (d_node *reason : reasons)
             keep(reason);
         reach(*subject.first_end_node(), *subject.second_end_node());
@@ -82,6 +83,10 @@ private:
             kept_.insert(reason);
     }
 
+    bool is_kept(const d_node &connection) const {
+        return kept_.contains(&connection) || (more_reasons_ && more_reasons_->is_on(connection));
+    }
+
     bool reach(g_node &first, g_node &second) {
         if (first.same_set(second) || !visited_.insert(first, second))
             return false;
@@ -92,7 +97,7 @@ private:
     void prune_between(g_node &first, g_node &second) {
         d_node *duplicate = find_duplicate(subject_, first, second);
         // not handled yet: two fixed parameters of ellipses that name mirrored points
-        if (duplicate && !kept_.contains(duplicate) && same_help_choice(subject_, *duplicate) &&
+        if (duplicate && !is_kept(*duplicate) && same_help_choice(subject_, *duplicate) &&
             !duplicate->has_flag(D_PARAMETER_NODES))
             duplicate->retire(PRUNED);
     }
@@ -158,6 +163,7 @@ private:
     }
 
     d_node &subject_;
+    const visit_mark *more_reasons_;
     visited_set<d_node> kept_;
     visited_pairs visited_;
     std::vector<std::pair<g_node *, g_node *>> waiting_;
@@ -167,6 +173,15 @@ private:
 bool can_have_duplicates(const d_node &connection) {
     return !connection.hub_of() && connection.type != GRX_EQUAL_DISTANCE &&
            (connection.is_shared_distance() || connection.is_constraint_like());
+}
+
+bool can_have_images(const d_node &connection) {
+    return current_solving_context().symmetric_count > 0 && can_have_duplicates(connection);
+}
+
+bool can_have_offset_copies(const d_node &connection) {
+    return current_solving_context().equal_distance_count > 0 && can_have_duplicates(connection) &&
+           !connection.first_end_node()->is_point() && !connection.second_end_node()->is_point();
 }
 
 } // namespace
@@ -194,14 +209,20 @@ bool visited_pairs::insert(const g_node &first, const g_node &second) {
 }
 
 void mark_duplicate_d_nodes(d_node &implied, std::span<d_node *const> reasons) {
-    if (current_solving_context().symmetric_count > 0 && can_have_duplicates(implied))
+    if (can_have_images(implied))
         chain_walker(implied, reasons).walk();
 }
 
 void mark_direct_duplicate_d_nodes(d_node &implied, std::span<d_node *const> reasons) {
-    if (current_solving_context().equal_distance_count > 0 && can_have_duplicates(implied) &&
-        !implied.first_end_node()->is_point() && !implied.second_end_node()->is_point())
+    if (can_have_offset_copies(implied))
         chain_walker(implied, reasons).walk_direct();
+}
+
+void mark_all_duplicate_d_nodes(d_node &implied, const visit_mark &reasons) {
+    if (can_have_images(implied))
+        chain_walker(implied, {}, &reasons).walk();
+    if (can_have_offset_copies(implied))
+        chain_walker(implied, {}, &reasons).walk_direct();
 }
 
 } // namespace sketch_solver

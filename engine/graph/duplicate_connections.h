@@ -10,6 +10,7 @@ namespace sketch_solver {
 
 class d_node;
 class g_node;
+class visit_mark;
 
 /// An enabled connection between the groups of the two geometries with the type and the shared value of
 /// `original`; null when there is none.
@@ -34,5 +35,7 @@ private:
 
 void mark_duplicate_d_nodes(d_node &implied, std::span<d_node *const> reasons = {});
 void mark_direct_duplicate_d_nodes(d_node &implied, std::span<d_node *const> reasons = {});
+/// Both walks, for a pass whose reasons are too many to list: they carry the mark.
+void mark_all_duplicate_d_nodes(d_node &implied, const visit_mark &reasons);
 
 } // namespace sketch_solver

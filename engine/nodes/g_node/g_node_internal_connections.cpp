@@ -95,6 +95,7 @@ d_node *g_node::add_internal_constraint(dimension_type_code type, g_node &other,
 d_node *g_node::add_identity_link(g_node &other, node_list &list) {
     d_node *connection = add_internal_d(other, GRX_COINCIDENT, list);
     connection->set_like_geometry_flag();
+    connection->add_parallel_for_lines(list, false);
     if (is_kind(GRX_LINE, GRX_ELLIPSE))
         other.carry_labels(*this, GRX_PARALLEL);
     if (is_circle_kind() || is_kind(GRX_POINT, GRX_ELLIPSE))

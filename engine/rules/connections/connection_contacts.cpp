@@ -161,6 +161,10 @@ bool far_contacts_same_reach(const pair_move &a, const pair_move &b, const pair_
     return lies_beyond_centre(b) == beyond && lies_beyond_centre(c) == beyond;
 }
 
+bool touch_from_outside(const solve_geometry &first, const solve_geometry &second) {
+    return (first.position() - second.position()).length() > std::max(first.circle_radius(), second.circle_radius());
+}
+
 bool radius_matches_distance(const solve_geometry &circle, const solve_geometry &from,
                              const solve_geometry &to) {
     return std::abs(circle.circle_radius() - (from.position() - to.position()).length()) <

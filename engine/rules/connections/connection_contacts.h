@@ -36,6 +36,9 @@ bool far_contacts_same_side(const pair_move &a, const pair_move &b);
 /// Seen from the near geometry, all three lie beyond the far centre, or none does.
 bool far_contacts_same_reach(const pair_move &a, const pair_move &b, const pair_move &c);
 
+/// Of two tangent circles: neither lies inside the other.
+bool touch_from_outside(const solve_geometry &first, const solve_geometry &second);
+
 bool radius_matches_distance(const solve_geometry &circle, const solve_geometry &from,
                              const solve_geometry &to);
 

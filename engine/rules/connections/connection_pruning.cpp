@@ -36,6 +36,15 @@ bool prune_d_node(d_node &implied) {
 
 bool prune_link_connection(link_end &implied) { return prune_d_node(*implied.dimension()); }
 
+bool prune_repeated_shared_distances(std::span<d_node *const> equal_distances) {
+    bool pruned = false;
+    for (auto kept = equal_distances.begin(); kept != equal_distances.end(); ++kept)
+        for (auto later = kept + 1; later != equal_distances.end(); ++later)
+            if (*later != *kept && (*kept)->is_fully_enabled() && (*later)->value_node() == (*kept)->value_node())
+                pruned |= prune_d_node(**later);
+    return pruned;
+}
+
 int merge_duplicate_shared_distances(g_node &geometry) {
     small_array<link_end *, 16> distances;
     for (const auto [far, link] : neighbours(geometry, GRX_DISTANCE))

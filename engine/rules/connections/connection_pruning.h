@@ -21,6 +21,9 @@ bool prune_with_duplicates(link_end &implied, std::initializer_list<const link_e
 bool prune_d_node(d_node &implied);
 bool prune_link_connection(link_end &implied);
 
+/// Of shared distances that are known to be equal, prunes each that shares its value with an earlier one.
+bool prune_repeated_shared_distances(std::span<d_node *const> equal_distances);
+
 /// Two shared distances from the geometry to one other are one distance: joins their classes and prunes one.
 /// Answers how many it has pruned. May erase value nodes.
 int merge_duplicate_shared_distances(g_node &geometry);

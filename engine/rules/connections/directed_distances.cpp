@@ -10,6 +10,8 @@
 #include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/placement/geometry/directed_distance.h"
+#include "engine/rules/connections/figure.h"
+#include "engine/rules/fixed_geometry/anchored_lines.h"
 
 #include <map>
 #include <tuple>
@@ -181,7 +183,42 @@ private:
     std::map<std::tuple<const g_node *, const g_node *, dimension_type_code>, tied_line> through_points_;
 };
 
+/// The incidence of the point with a line along `measuring_line` that fixed geometry holds; null when none.
+link_end *parallel_anchor_found(line_anchors &anchors, g_node &point, const g_node &measuring_line) {
+    const std::optional<vector2> along = anchors.direction_of(measuring_line);
+    if (!along || !point.is_point())
+        return nullptr;
+    for (const auto [line, on_line] : few_lines_through(point)) {
+        const anchored_line *place = anchors.fixed_twin(line) ? anchors.in_any_way(line) : anchors.through_fixed_points(line);
+        if (place && std::abs(cross(place->direction, *along)) <= angular_resolution())
+            return &on_line;
+    }
+    return nullptr;
+}
+
 } // namespace
+
+void refresh_listed_connections(graph_contents &graph) {
+    std::optional<line_anchors> anchors;
+    for (d_node *distance : graph.application_d_list.members<d_node>()) {
+        if (!distance->replaced_by || !distance->distance_direction().is_directed())
+            continue;
+        if (!anchors)
+            anchors.emplace(graph);
+        const d_node &replacement = *distance->replaced_by;
+        link_end *first = parallel_anchor_found(*anchors, *distance->end_node_1, *replacement.end_node_1);
+        link_end *second = first ? parallel_anchor_found(*anchors, *distance->end_node_2, *replacement.end_node_2) : nullptr;
+        if (!second)
+            continue;
+        distance->set_state(NOT_RESOLVABLE);
+        for (const link_end *incidence : {first, second}) {
+            incidence->connection()->set_state(NOT_RESOLVABLE);
+            for (g_node *geometry : {incidence->owner_node(), incidence->far_node()})
+                if (!geometry->is_held())
+                    set_solve_state(*geometry, NOT_RESOLVABLE);
+        }
+    }
+}
 
 void prepare_directed_distances(graph_contents &graph) {
     distance_restater restater(graph);

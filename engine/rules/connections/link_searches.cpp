@@ -1,7 +1,5 @@
 #include "engine/rules/connections/link_searches.h"
 
-#include <limits>
-
 namespace sketch_solver {
 
 namespace {
@@ -14,13 +12,15 @@ bool passes(const g_node &geometry, kind_test is_wanted) { return !is_wanted || 
 
 } // namespace
 
-neighbours::neighbours(g_node &geometry, dimension_type_code type, kind_test is_wanted) {
-    find_group_link(geometry, link_scope::enabled, std::numeric_limits<int>::max(), [&](link_end &end) {
+neighbours::neighbours(g_node &geometry, dimension_type_code type, kind_test is_wanted, int most_links) {
+    const auto finished = find_group_link(geometry, link_scope::enabled, most_links, [&](link_end &end) {
         if (end.connection()->type == type && passes(*end.far_node(), is_wanted) &&
             !in_one_rigid_group(*end.far_node(), geometry))
             links_.push(&end);
         return false;
     });
+    if (!finished)
+        links_.clear();
 }
 
 std::vector<g_node *> distinct_geometries(const graph_contents &graph, kind_test is_wanted) {

@@ -10,6 +10,7 @@
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/nodes/g_node/neighbour_searches.h"
 
+#include <limits>
 #include <optional>
 #include <vector>
 
@@ -55,7 +56,8 @@ public:
         int depth_;
     };
 
-    neighbours(g_node &geometry, dimension_type_code type, kind_test is_wanted = nullptr);
+    /// Empty when the geometry has more than `most_links` links of any type.
+    neighbours(g_node &geometry, dimension_type_code type, kind_test is_wanted = nullptr, int most_links = std::numeric_limits<int>::max());
 
     iterator begin() const { return {links_, 0}; }
     iterator end() const { return {links_, links_.size()}; }

@@ -4,8 +4,7 @@
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/placement/geometry/geometry_tests.h"
-#include "engine/placement/geometry/kind_freedoms.h"
-#include "engine/rules/fixed_geometry/disc_tree.h"
+#include "engine/rules/fixed_geometry/shape_keys.h"
 
 #include <algorithm>
 
@@ -43,24 +42,6 @@ template <class Test>
 geometry_group select(geometry_group group, Test wanted) {
     std::erase_if(group, [&](g_node *geometry) { return !wanted(*geometry); });
     return group;
-}
-
-/// The same for a line whichever of its points, and whichever of its senses, describes it.
-disc identity_key(const solve_geometry &shape) {
-    if (shape.kind != GRX_LINE)
-        return {shape.position(), radius_or_zero(shape)};
-    const vector2 point = shape.line_point(), direction = shape.line_direction();
-    return {point - dot(point, direction) * direction, direction.x * direction.y};
-}
-
-/// How far the keys of identical geometries can differ: a slight turn moves a line more, the farther out it
-/// is given.
-double identity_key_tolerance(const geometry_group &group) {
-    double reach = 1.0;
-    for (const g_node *geometry : group)
-        if (geometry->is_line())
-            reach = std::max(reach, geometry->shape->line_point().length());
-    return 2.0 * linear_resolution() + 4.0 * reach * (angular_resolution() + epsilon);
 }
 
 /// The direction at four times the angle, which parallel and perpendicular geometry has in common.
