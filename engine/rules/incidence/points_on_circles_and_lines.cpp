@@ -153,7 +153,7 @@ void prune_circle_figures(graph_contents &graph) {
 } // namespace
 
 void prune_circle_line_redundancies(graph_contents &graph) {
-    // not handled yet: rule_coincidences_on_circles, pruning only
+    rule_coincidences_on_circles(graph, rule_mode::prune_only);
     if (current_solving_context().circle_count > 0)
         prune_circle_figures(graph);
     // not handled yet: prune_ellipse_redundancies for each ellipse
