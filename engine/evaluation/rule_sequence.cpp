@@ -57,7 +57,8 @@ bool rule_sequence::reduce_moved_geometry() {
     // not handled yet: rule_pattern_chain_identity
     // not handled yet: rule_pattern_perpendicular
 
-    attempt(census_.fixed_count > 1 && census_.symmetric_count > 0, rule_coincident_lines_at_point, rule_mode::add);
+    attempt(census_.fixed_count > 1 && census_.symmetric_count > 0, rule_coincident_lines_at_point,
+            rule_mode::add);
     attempt(census_.midpoint_spoke_count > 0 && census_.fixed_count > 2, rule_midpoint_on_line);
     return std::exchange(has_changed_, false);
 }
@@ -83,7 +84,7 @@ bool rule_sequence::reduce_drawn_geometry() {
     // not handled yet: rule_pattern_connection_images
     // not handled yet: rule_pattern_pairs
     attempt(census_.circle_count + census_.ellipse_count > 0, rule_coincidences_on_circles, rule_mode::add);
-    attempt(census_.midpoint_spoke_count > 0, rule_midpoint_hub_recheck);
+    // not handled yet: rule_midpoint_hub_recheck
 
     // not handled yet: rule_circular_pattern_members
     // not handled yet: rule_linear_pattern_lines

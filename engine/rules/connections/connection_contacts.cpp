@@ -162,7 +162,8 @@ bool far_contacts_same_reach(const pair_move &a, const pair_move &b, const pair_
 }
 
 bool touch_from_outside(const solve_geometry &first, const solve_geometry &second) {
-    return (first.position() - second.position()).length() > std::max(first.circle_radius(), second.circle_radius());
+    return (first.position() - second.position()).length() >
+           std::max(first.circle_radius(), second.circle_radius());
 }
 
 bool radius_matches_distance(const solve_geometry &circle, const solve_geometry &from,

@@ -40,7 +40,8 @@ bool prune_repeated_shared_distances(std::span<d_node *const> equal_distances) {
     bool pruned = false;
     for (auto kept = equal_distances.begin(); kept != equal_distances.end(); ++kept)
         for (auto later = kept + 1; later != equal_distances.end(); ++later)
-            if (*later != *kept && (*kept)->is_fully_enabled() && (*later)->value_node() == (*kept)->value_node())
+            if (*later != *kept && (*kept)->is_fully_enabled() &&
+                (*later)->value_node() == (*kept)->value_node())
                 pruned |= prune_d_node(**later);
     return pruned;
 }

@@ -20,7 +20,8 @@ void retire_self_related_connections(graph_contents &graph);
 /// leaves one.
 void prune_symmetric_images(graph_contents &graph);
 
-/// A directed distance between points that fixed geometry holds on lines across its direction is over-defined.
+/// A directed distance between points that fixed geometry holds on lines across its direction is
+/// over-defined.
 void refresh_listed_connections(graph_contents &graph);
 
 } // namespace sketch_solver

@@ -189,7 +189,8 @@ link_end *parallel_anchor_found(line_anchors &anchors, g_node &point, const g_no
     if (!along || !point.is_point())
         return nullptr;
     for (const auto [line, on_line] : few_lines_through(point)) {
-        const anchored_line *place = anchors.fixed_twin(line) ? anchors.in_any_way(line) : anchors.through_fixed_points(line);
+        const anchored_line *place =
+            anchors.fixed_twin(line) ? anchors.in_any_way(line) : anchors.through_fixed_points(line);
         if (place && std::abs(cross(place->direction, *along)) <= angular_resolution())
             return &on_line;
     }
@@ -207,7 +208,8 @@ void refresh_listed_connections(graph_contents &graph) {
             anchors.emplace(graph);
         const d_node &replacement = *distance->replaced_by;
         link_end *first = parallel_anchor_found(*anchors, *distance->end_node_1, *replacement.end_node_1);
-        link_end *second = first ? parallel_anchor_found(*anchors, *distance->end_node_2, *replacement.end_node_2) : nullptr;
+        link_end *second =
+            first ? parallel_anchor_found(*anchors, *distance->end_node_2, *replacement.end_node_2) : nullptr;
         if (!second)
             continue;
         distance->set_state(NOT_RESOLVABLE);

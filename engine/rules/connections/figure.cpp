@@ -12,10 +12,11 @@ neighbours few_neighbours(g_node &geometry, dimension_type_code type, kind_test 
 }
 
 link_end *find_link_to_centre(g_node &curve, g_node &round) {
-    const auto found = find_group_link(curve, link_scope::enabled, MOST_LINKS_TO_FAN_OUT, [&](const link_end &end) {
-        return end.connection()->type == GRX_COINCIDENT && end.far_node()->is_point() &&
-               end.far_node()->same_position_label(round);
-    });
+    const auto found =
+        find_group_link(curve, link_scope::enabled, MOST_LINKS_TO_FAN_OUT, [&](const link_end &end) {
+            return end.connection()->type == GRX_COINCIDENT && end.far_node()->is_point() &&
+                   end.far_node()->same_position_label(round);
+        });
     if (found)
         return *found;
     g_node *centre = find_centre_point(round);
@@ -28,7 +29,8 @@ bool lie_apart(const g_node &first, const g_node &second) {
 
 bool are_distinct(std::initializer_list<const g_node *> geometries) {
     for (auto one = geometries.begin(); one != geometries.end(); ++one)
-        if (!*one || std::any_of(geometries.begin(), one, [&](const g_node *other) { return other->same_set(**one); }))
+        if (!*one ||
+            std::any_of(geometries.begin(), one, [&](const g_node *other) { return other->same_set(**one); }))
             return false;
     return true;
 }
@@ -83,11 +85,12 @@ g_node *figure::crossing(g_node *first, g_node *second, const g_node *known) {
 g_node *figure::line_with_label(g_node *point, int direction_label, const g_node *except) {
     if (!point || direction_label == 0)
         return nullptr;
-    const auto found = find_group_link(*point, link_scope::enabled, MOST_LINKS_TO_FAN_OUT, [&](const link_end &end) {
-        const g_node &line = *end.far_node();
-        return line.direction_label == direction_label && end.connection()->type == GRX_COINCIDENT &&
-               line.is_line() && !line.same_set(*except);
-    });
+    const auto found =
+        find_group_link(*point, link_scope::enabled, MOST_LINKS_TO_FAN_OUT, [&](const link_end &end) {
+            const g_node &line = *end.far_node();
+            return line.direction_label == direction_label && end.connection()->type == GRX_COINCIDENT &&
+                   line.is_line() && !line.same_set(*except);
+        });
     return use(found.value_or(nullptr)) ? (*found)->far_node() : nullptr;
 }
 

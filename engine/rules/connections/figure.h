@@ -14,12 +14,18 @@ inline constexpr int MOST_LINKS_TO_FAN_OUT = 48;
 
 /// Empty at a crowded geometry.
 neighbours few_neighbours(g_node &geometry, dimension_type_code type, kind_test is_wanted = nullptr);
-inline neighbours few_points_on(g_node &curve) { return few_neighbours(curve, GRX_COINCIDENT, &g_node::is_point); }
-inline neighbours few_lines_through(g_node &point) { return few_neighbours(point, GRX_COINCIDENT, &g_node::is_line); }
+inline neighbours few_points_on(g_node &curve) {
+    return few_neighbours(curve, GRX_COINCIDENT, &g_node::is_point);
+}
+inline neighbours few_lines_through(g_node &point) {
+    return few_neighbours(point, GRX_COINCIDENT, &g_node::is_line);
+}
 inline neighbours few_circles_through(g_node &point) {
     return few_neighbours(point, GRX_COINCIDENT, &g_node::is_circle_kind);
 }
-inline neighbours few_tangent_lines(g_node &curve) { return few_neighbours(curve, GRX_TANGENT, &g_node::is_line); }
+inline neighbours few_tangent_lines(g_node &curve) {
+    return few_neighbours(curve, GRX_TANGENT, &g_node::is_line);
+}
 inline neighbours few_tangent_circles(g_node &curve) {
     return few_neighbours(curve, GRX_TANGENT, &g_node::is_circle_kind);
 }
@@ -57,7 +63,8 @@ public:
     /// Whether no reason has been retired since.
     bool stands() const;
     bool rests_on(const link_end &reason) const { return reasons_.contains(reason.dimension()); }
-    /// Prunes the connection and its duplicates. False when it is null or refuses, or the figure does not stand.
+    /// Prunes the connection and its duplicates. False when it is null or refuses, or the figure does not
+    /// stand.
     bool prune(link_end *implied) const;
 
 private:

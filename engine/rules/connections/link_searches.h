@@ -57,7 +57,8 @@ public:
     };
 
     /// Empty when the geometry has more than `most_links` links of any type.
-    neighbours(g_node &geometry, dimension_type_code type, kind_test is_wanted = nullptr, int most_links = std::numeric_limits<int>::max());
+    neighbours(g_node &geometry, dimension_type_code type, kind_test is_wanted = nullptr,
+               int most_links = std::numeric_limits<int>::max());
 
     iterator begin() const { return {links_, 0}; }
     iterator end() const { return {links_, links_.size()}; }

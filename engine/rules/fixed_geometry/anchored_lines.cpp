@@ -22,7 +22,8 @@ public:
     }
 
     bool premise_holds() const override {
-        return std::ranges::all_of(drawn_, [](const drawing &then) { return then == drawing_of(*then.geometry); });
+        return std::ranges::all_of(drawn_,
+                                   [](const drawing &then) { return then == drawing_of(*then.geometry); });
     }
 
 private:
@@ -57,7 +58,8 @@ double reach_along(const solve_geometry &round, vector2 normal) {
     if (round.kind != GRX_ELLIPSE)
         return round.circle_radius();
     const vector2 axis = round.direction();
-    return std::hypot(round.ellipse_major_radius() * dot(axis, normal), round.ellipse_minor_radius() * cross(axis, normal));
+    return std::hypot(round.ellipse_major_radius() * dot(axis, normal),
+                      round.ellipse_minor_radius() * cross(axis, normal));
 }
 
 std::vector<g_node *> staying_lines(const graph_contents &graph) {
@@ -78,7 +80,8 @@ std::vector<disc> identity_keys(const std::vector<g_node *> &geometries) {
 } // namespace
 
 bool stays_put(const g_node &geometry) {
-    return geometry.is_plainly_fixed() && geometry.record_code() == DRAG_RECORD_NONE && geometry.shape->is_in_range();
+    return geometry.is_plainly_fixed() && geometry.record_code() == DRAG_RECORD_NONE &&
+           geometry.shape->is_in_range();
 }
 
 g_node *staying_member(g_node &geometry) {
@@ -93,7 +96,8 @@ void add_incidence_given(graph_contents &graph, g_node &point, g_node &line, con
 std::vector<hub_node *> whole_symmetries_of(const graph_contents &graph, bool (g_node::*is_wanted)() const) {
     std::vector<hub_node *> hubs;
     for (const d_node *spoke : enabled_connections(graph, GRX_SYMMETRY_AXIS_SPOKE))
-        if (hub_node *hub = spoke->hub_of(); hub->code == HUB_POSITIONS_AND_DIRECTIONS && (hub->end_1_geometry()->*is_wanted)() &&
+        if (hub_node *hub = spoke->hub_of(); hub->code == HUB_POSITIONS_AND_DIRECTIONS &&
+                                             (hub->end_1_geometry()->*is_wanted)() &&
                                              !hub->end_1_geometry()->same_set(*hub->end_2_geometry()))
             hubs.push_back(hub);
     return hubs;
@@ -115,7 +119,9 @@ const g_node *line_anchors::fixed_twin(const g_node &geometry) const {
     return with_label(by_identity_, geometry.rigid_label);
 }
 
-bool line_anchors::has_fixed_place(const g_node &geometry) const { return by_centre_.contains(geometry.centre_label); }
+bool line_anchors::has_fixed_place(const g_node &geometry) const {
+    return by_centre_.contains(geometry.centre_label);
+}
 
 std::optional<vector2> line_anchors::direction_of(const g_node &line) const {
     const g_node *bearing = with_label(by_direction_, std::abs(line.direction_label));
@@ -183,18 +189,23 @@ std::optional<anchored_line> line_anchors::search_anchors(g_node &line) const {
         const solve_geometry &drawn = *touch.owner_node()->shape;
         const vector2 drawn_normal = drawn.direction().perpendicular();
         const vector2 outwards = drawn_normal * dot(drawn.position() - curve.shape->position(), drawn_normal);
-        const vector2 normal = direction.perpendicular() * (dot(direction.perpendicular(), outwards) < 0.0 ? -1.0 : 1.0);
-        return anchored_line{anchor->shape->position() + reach_along(*anchor->shape, normal) * normal, direction, {&bearing, anchor}};
+        const vector2 normal =
+            direction.perpendicular() * (dot(direction.perpendicular(), outwards) < 0.0 ? -1.0 : 1.0);
+        return anchored_line{anchor->shape->position() + reach_along(*anchor->shape, normal) * normal,
+                             direction,
+                             {&bearing, anchor}};
     }
     return std::nullopt;
 }
 
 fixed_line_index::fixed_line_index(const graph_contents &graph)
-    : lines_(staying_lines(graph)), tree_(identity_keys(lines_)), tolerance_(identity_key_tolerance(lines_)) {}
+    : lines_(staying_lines(graph)), tree_(identity_keys(lines_)), tolerance_(identity_key_tolerance(lines_)) {
+}
 
 g_node *fixed_line_index::find(const solve_line &place) const {
     std::vector<int> alike;
-    tree_.find_alike(identity_key(place), tolerance_ + 4.0 * angular_resolution() * place.position().length(), alike);
+    tree_.find_alike(identity_key(place), tolerance_ + 4.0 * angular_resolution() * place.position().length(),
+                     alike);
     for (const int index : alike)
         if (g_node *line = lines_[static_cast<std::size_t>(index)]; are_identical(place, *line->shape))
             return line;

@@ -53,7 +53,8 @@ public:
     // Where a line must lie; null when that is not known in this way.
 
     const anchored_line *through_fixed_points(g_node &line);
-    /// From the direction of a fixed line, and a fixed point on it or a fixed circle or ellipse that it touches.
+    /// From the direction of a fixed line, and a fixed point on it or a fixed circle or ellipse that it
+    /// touches.
     const anchored_line *place_from_anchors(g_node &line);
     /// In either way, or because it is fixed.
     const anchored_line *in_any_way(g_node &line);

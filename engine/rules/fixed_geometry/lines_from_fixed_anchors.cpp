@@ -13,7 +13,8 @@ namespace {
 /// One point of each place where points stay put.
 class fixed_point_index {
 public:
-    fixed_point_index(const graph_contents &graph, const line_anchors &anchors) : tree_(gather(graph, anchors)) {}
+    fixed_point_index(const graph_contents &graph, const line_anchors &anchors)
+        : tree_(gather(graph, anchors)) {}
 
     std::vector<g_node *> points_near(const anchored_line &line) const {
         std::vector<int> found;
@@ -44,8 +45,8 @@ private:
 bool lies_exactly_on(const g_node &point, const anchored_line &line) {
     const vector2 from_anchor = point.shape->position() - line.point;
     const double offset = std::abs(cross(from_anchor, line.direction));
-    return offset < linear_resolution() &&
-           (from_anchor.length() < linear_resolution() || offset <= angular_resolution() * from_anchor.length());
+    return offset < linear_resolution() && (from_anchor.length() < linear_resolution() ||
+                                            offset <= angular_resolution() * from_anchor.length());
 }
 
 /// `image` is on a line of its own that is the same as the line `first` of its partner.
@@ -54,7 +55,9 @@ link_end *find_incidence_on_twin(line_anchors &anchors, g_node &image, g_node &f
     if (!place || anchors.fixed_twin(image))
         return nullptr;
     for (const auto [second, on_second] : few_lines_through(image)) {
-        const anchored_line *other = second.same_set(first) || anchors.fixed_twin(second) ? nullptr : anchors.through_fixed_points(second);
+        const anchored_line *other = second.same_set(first) || anchors.fixed_twin(second)
+                                         ? nullptr
+                                         : anchors.through_fixed_points(second);
         if (other && are_identical(place->shape(), other->shape())) {
             given = {place->given[0], place->given[1], other->given[0], other->given[1]};
             return &on_second;
@@ -76,7 +79,8 @@ void prune_mirrored_incidence(line_anchors &anchors, g_node &point, g_node &imag
 }
 
 /// The pair lies on a line across the axis, and `middle` is the fixed point in which the two cross.
-void prune_mirrored_point_incidence(const line_anchors &anchors, g_node &point, g_node &image, const g_node &across, vector2 middle) {
+void prune_mirrored_point_incidence(const line_anchors &anchors, g_node &point, g_node &image,
+                                    const g_node &across, vector2 middle) {
     for (const auto [line, on_line] : few_lines_through(point)) {
         const g_node *first = line.same_direction_label(across) ? nullptr : anchors.fixed_twin(line);
         if (!first)
@@ -148,7 +152,8 @@ void prune_fixed_coincidences(graph_contents &graph) {
 void prune_symmetric_points_on_parallels(graph_contents &graph) {
     const line_anchors anchors(graph);
     for (const hub_node *hub : whole_symmetries_of(graph, &g_node::is_point)) {
-        g_node &point = *hub->end_1_geometry(), &image = *hub->end_2_geometry(), &axis = *hub->third_geometry();
+        g_node &point = *hub->end_1_geometry(), &image = *hub->end_2_geometry(),
+               &axis = *hub->third_geometry();
         figure f;
         g_node *across = f.perpendicular_through(&point, &axis);
         if (!across)

@@ -138,7 +138,7 @@ void rigid_placement::wake_neighbours(const g_node &geometry) {
                 if (!is_fully_known(*spoke->first_end_node()))
                     wake(*spoke->first_end_node());
         } else if (g_node &far = *end->far_node(); !far.is_auxiliary_node() && !is_fully_known(far) &&
-                                                    (is_fully_known(geometry) || binding_set(far))) {
+                                                   (is_fully_known(geometry) || binding_set(far))) {
             wake(far);
         }
     }
@@ -215,7 +215,8 @@ rigid_placement::link_ends rigid_placement::links_to_known_geometry() const {
     link_ends links;
     for (const g_node *member : body_)
         for (link_end *end : member->links.enabled())
-            if (end->far_node()->as_symmetric_hub() || (end->dimension()->aspects == 0 && is_fully_known(*end->far_node())) ||
+            if (end->far_node()->as_symmetric_hub() ||
+                (end->dimension()->aspects == 0 && is_fully_known(*end->far_node())) ||
                 (end->dimension()->is_shared_distance() && is_fully_known(*end->far_node())))
                 links.push_back(end);
     if (links.size() > 1 && !is_fully_known(*body_[0]))

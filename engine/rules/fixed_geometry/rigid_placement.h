@@ -1,8 +1,8 @@
 #pragma once
 
-// A trial construction outwards from a frame: the fixed geometry, or one set. Only constraints without a value
-// take part, so what it finds holds for all values. A connection that was not needed to place its geometries,
-// and holds between them, is implied.
+// A trial construction outwards from a frame: the fixed geometry, or one set. Only constraints without a
+// value take part, so what it finds holds for all values. A connection that was not needed to place its
+// geometries, and holds between them, is implied.
 
 #include "engine/base/transform.h"
 #include "engine/graph/visit_mark.h"
@@ -35,8 +35,8 @@ inline bool knows(const g_node &geometry, known_aspect aspect) {
 
 bool is_fully_known(const g_node &geometry);
 
-/// Moves the real shapes, and puts them back when it ends. It costs what it gets to know: a geometry is looked
-/// at only after a neighbour has become known.
+/// Moves the real shapes, and puts them back when it ends. It costs what it gets to know: a geometry is
+/// looked at only after a neighbour has become known.
 class rigid_placement {
 public:
     rigid_placement() = default;
@@ -118,7 +118,8 @@ private:
     visit_mark is_waiting_;
     std::deque<g_node *> waiting_;
     visited_set<g_node> body_; ///< the identical geometries that are being placed
-    /// The link ends that may still be looked at. Each of a thousand sets would otherwise walk all the sketch.
+    /// The link ends that may still be looked at. Each of a thousand sets would otherwise walk all the
+    /// sketch.
     int budget_ = std::numeric_limits<int>::max();
 
     std::unordered_map<const g_node *, bool> binds_members_;

@@ -48,7 +48,8 @@ std::optional<known_aspect> point_on_ellipse_axis(g_node &ellipse, g_node &far) 
     if (!lie_apart(ellipse, far))
         return std::nullopt;
     if (knows(ellipse, KNOWN_DIRECTION)) {
-        const vector2 spoke = far.shape->position() - ellipse.shape->position(), axis = ellipse.shape->direction();
+        const vector2 spoke = far.shape->position() - ellipse.shape->position(),
+                      axis = ellipse.shape->direction();
         if (std::abs(cross(spoke, axis)) < linear_resolution())
             return KNOWN_MAJOR_RADIUS;
         if (std::abs(dot(spoke, axis)) < linear_resolution())
@@ -66,7 +67,8 @@ std::optional<semi_axis> semi_axis_from(const link_end &end) {
     g_node &ellipse = *end.owner_node(), &far = *end.far_node();
     const double distance = distance_to_geometry(ellipse.shape->position(), *far.shape);
     if (far.is_line() && end.connection()->type == GRX_TANGENT && share_direction_class(far, ellipse))
-        return semi_axis{far.same_direction_label(ellipse) ? KNOWN_MINOR_RADIUS : KNOWN_MAJOR_RADIUS, distance};
+        return semi_axis{far.same_direction_label(ellipse) ? KNOWN_MINOR_RADIUS : KNOWN_MAJOR_RADIUS,
+                         distance};
     if (far.is_point() && end.connection()->type == GRX_COINCIDENT)
         if (const std::optional<known_aspect> axis = point_on_ellipse_axis(ellipse, far))
             return semi_axis{*axis, distance};
@@ -74,7 +76,8 @@ std::optional<semi_axis> semi_axis_from(const link_end &end) {
 }
 
 double length_of(const g_node &ellipse, known_aspect axis) {
-    return axis == KNOWN_MAJOR_RADIUS ? ellipse.shape->ellipse_major_radius() : ellipse.shape->ellipse_minor_radius();
+    return axis == KNOWN_MAJOR_RADIUS ? ellipse.shape->ellipse_major_radius()
+                                      : ellipse.shape->ellipse_minor_radius();
 }
 
 // Placing from several contacts
@@ -84,7 +87,8 @@ double likeness_gap(const link_end &one, const link_end &other, bool radius_is_f
     const g_node &geometry = *one.owner_node();
     const pair_move first = get_connection_key(one), second = get_connection_key(other);
     if (geometry.is_line())
-        return std::abs(dot(unit_vector(first.second->position() - second.second->position()), geometry.shape->direction()));
+        return std::abs(dot(unit_vector(first.second->position() - second.second->position()),
+                            geometry.shape->direction()));
     const auto normal = [place = geometry.shape->position()](const solve_geometry &far) {
         return far.kind == GRX_LINE ? far.direction().perpendicular() : unit_vector(far.position() - place);
     };
@@ -97,17 +101,19 @@ double likeness_gap(const link_end &one, const link_end &other, bool radius_is_f
     return (outwards(first) - outwards(second)).length();
 }
 
-/// Two contacts that are alike still leave a single solution, unless they are one and the same condition, or all
-/// three of a circle are alike.
+/// Two contacts that are alike still leave a single solution, unless they are one and the same condition, or
+/// all three of a circle are alike.
 bool determine_place(std::span<link_end *const> links) {
     constexpr double alike = 1e-4;
     std::size_t alike_pairs = 0;
     for (auto one = links.begin(); one != links.end(); ++one) {
         for (auto other = one + 1; other != links.end(); ++other) {
-            const bool have_one_frame = same_frame_feature(*(*one)->far_node()->shape, *(*other)->far_node()->shape);
+            const bool have_one_frame =
+                same_frame_feature(*(*one)->far_node()->shape, *(*other)->far_node()->shape);
             if (have_one_frame && links.size() == 2)
                 return false;
-            if (likeness_gap(**one, **other, links.size() == 3) < alike && (have_one_frame || ++alike_pairs > 1))
+            if (likeness_gap(**one, **other, links.size() == 3) < alike &&
+                (have_one_frame || ++alike_pairs > 1))
                 return false;
         }
     }
@@ -141,10 +147,12 @@ bool rigid_placement::is_open_contact(const link_end &end) const {
     const d_node &connection = *end.dimension();
     const bool is_contact = connection.is_shared_distance()
                                 ? knows(*connection.value_node(), KNOWN_STEP_OR_VALUE)
-                                : connection.type == GRX_TANGENT || (connection.type == GRX_COINCIDENT && !connection.is_identity_link());
+                                : connection.type == GRX_TANGENT ||
+                                      (connection.type == GRX_COINCIDENT && !connection.is_identity_link());
     // A held parameter is a condition of its own.
-    return is_contact && end.is_enabled() && !used_.contains(&connection) && is_fully_known(*end.far_node()) &&
-           !connection.has_flag(D_PARAMETER_NODES) && !connection.has_flag(D_PARAMETER_LINKS);
+    return is_contact && end.is_enabled() && !used_.contains(&connection) &&
+           is_fully_known(*end.far_node()) && !connection.has_flag(D_PARAMETER_NODES) &&
+           !connection.has_flag(D_PARAMETER_LINKS);
 }
 
 void rigid_placement::use_part(hub_node &hub, hub_code part) {
@@ -174,7 +182,8 @@ void rigid_placement::place_by_contact(link_end &end) {
     } else if (geometry.kind() == GRX_CIRCLE && knows(geometry, KNOWN_POSITION)) {
         const placing_link link(end, placement_request());
         if (end.dimension()->acts_on_centre(geometry) ||
-            move_to_distance_from(*geometry.shape, link.rim_move(*geometry.shape), motion) == LEVEL_NOT_PLACED)
+            move_to_distance_from(*geometry.shape, link.rim_move(*geometry.shape), motion) ==
+                LEVEL_NOT_PLACED)
             return;
     } else {
         return;
@@ -189,7 +198,8 @@ void rigid_placement::place_ellipse_by_contact(link_end &end) {
     if (!axis || knows(ellipse, axis->aspect))
         return;
     transform resize;
-    (axis->aspect == KNOWN_MAJOR_RADIUS ? resize.offset_1 : resize.offset_2) = axis->length - length_of(ellipse, axis->aspect);
+    (axis->aspect == KNOWN_MAJOR_RADIUS ? resize.offset_1 : resize.offset_2) =
+        axis->length - length_of(ellipse, axis->aspect);
     apply_to_body(ellipse, resize, axis->aspect);
     used_.insert(end.dimension());
 }
@@ -201,7 +211,8 @@ void rigid_placement::place_by_symmetry(link_end &spoke) {
     if (has_mirrored_direction(geometry) && !knows_bearing(geometry) && has_unused(hub, HUB_DIRECTIONS) &&
         knows_bearing(image) && knows_bearing(axis)) {
         transform turn;
-        mirror_move(*geometry.shape, *image.shape, *axis.shape, spoke.dimension()->relation_access()->offset_side, turn);
+        mirror_move(*geometry.shape, *image.shape, *axis.shape,
+                    spoke.dimension()->relation_access()->offset_side, turn);
         apply_to_body(geometry, turn, KNOWN_DIRECTION);
         use_part(hub, HUB_DIRECTIONS);
     }
@@ -222,17 +233,19 @@ void rigid_placement::place_axis(link_end &spoke) {
     const g_node &first = *hub.end_1_geometry(), &second = *hub.end_2_geometry();
     if (!first.is_basic_kind() && !first.is_circle_kind())
         return;
-    if (!knows_bearing(axis) && has_unused(hub, HUB_DIRECTIONS) && knows_bearing(first) && knows_bearing(second) &&
+    if (!knows_bearing(axis) && has_unused(hub, HUB_DIRECTIONS) && knows_bearing(first) &&
+        knows_bearing(second) &&
         (first.is_line() || (first.kind() != GRX_ELLIPSE && lie_apart(first, second)))) {
         transform turn;
-        turn_axis_between(*axis.shape, *first.shape, *second.shape, spoke.dimension()->relation_access()->offset_side, turn);
+        turn_axis_between(*axis.shape, *first.shape, *second.shape,
+                          spoke.dimension()->relation_access()->offset_side, turn);
         apply_to_body(axis, turn, KNOWN_DIRECTION);
         use_part(hub, HUB_DIRECTIONS);
     }
 
     // A line is its own image in each of its normals.
-    if (!knows_bearing(axis) || !has_unused(hub, HUB_POSITIONS) || !knows_place(first) || !knows_place(second) ||
-        (first.is_line() && are_perpendicular(*first.shape, *axis.shape)))
+    if (!knows_bearing(axis) || !has_unused(hub, HUB_POSITIONS) || !knows_place(first) ||
+        !knows_place(second) || (first.is_line() && are_perpendicular(*first.shape, *axis.shape)))
         return;
     transform shift;
     shift_axis_between(*axis.shape, *first.shape, *second.shape, shift);
@@ -248,7 +261,8 @@ void rigid_placement::place_by_several(const link_ends &links, findings &found) 
     const int count = geometry.kind() == GRX_CIRCLE && !knows(geometry, KNOWN_RADIUS) ? 3 : 2;
     link_ends contacts;
     for (link_end *end : links)
-        if (is_open_contact(*end) && !end->far_node()->is_ellipse_like() && !(geometry.is_line() && end->far_node()->is_line()))
+        if (is_open_contact(*end) && !end->far_node()->is_ellipse_like() &&
+            !(geometry.is_line() && end->far_node()->is_line()))
             contacts.push_back(end);
     if (contacts.size() < count)
         return;
@@ -266,14 +280,16 @@ bool rigid_placement::place_from(std::span<link_end *const> links) {
         saved_sides_.emplace_back(end->connection()->value_access(), end->connection()->access->offset_side);
 
     g_node &geometry = *links[0]->owner_node();
-    const int orientation = links.size() == 2 ? record_side_by_pair_class(*links[0], *links[1], {})
-                                              : record_side_from_three(geometry, *links[0], *links[1], *links[2], {});
+    const int orientation = links.size() == 2
+                                ? record_side_by_pair_class(*links[0], *links[1], {})
+                                : record_side_from_three(geometry, *links[0], *links[1], *links[2], {});
     if (orientation == NOT_RECORDABLE)
         return false;
     transform motion;
     const placement_request request{.orientation = orientation};
     if ((links.size() == 2 ? place_pair(*links[0], *links[1], request, motion)
-                           : place_from_three(geometry, *links[0], *links[1], *links[2], request, motion)) == LEVEL_NOT_PLACED)
+                           : place_from_three(geometry, *links[0], *links[1], *links[2], request, motion)) ==
+        LEVEL_NOT_PLACED)
         return false;
 
     const transform before = geometry.shape->selected_transform();
@@ -304,10 +320,12 @@ void rigid_placement::test_connection(link_end &end, findings &found) {
 }
 
 void rigid_placement::test_symmetry(hub_node &hub, findings &found) const {
-    const g_node &first = *hub.end_1_geometry(), &second = *hub.end_2_geometry(), &axis = *hub.third_geometry();
+    const g_node &first = *hub.end_1_geometry(), &second = *hub.end_2_geometry(),
+                 &axis = *hub.third_geometry();
     if (!first.is_basic_kind() && !first.is_circle_kind())
         return;
-    if (has_unused(hub, HUB_DIRECTIONS) && knows_bearing(first) && knows_bearing(second) && knows_bearing(axis))
+    if (has_unused(hub, HUB_DIRECTIONS) && knows_bearing(first) && knows_bearing(second) &&
+        knows_bearing(axis))
         found.note(hub, HUB_DIRECTIONS, directions_symmetric(*first.shape, *second.shape, *axis.shape));
     if (has_unused(hub, HUB_POSITIONS) && knows_place(first) && knows_place(second) && is_fully_known(axis))
         found.note(hub, HUB_POSITIONS, positions_symmetric(*first.shape, *second.shape, *axis.shape));
@@ -317,7 +335,8 @@ void rigid_placement::test_ellipse_contact(link_end &end, findings &found) {
     g_node &ellipse = *end.owner_node(), &far = *end.far_node();
     if (const std::optional<semi_axis> axis = semi_axis_from(end)) {
         if (knows(ellipse, axis->aspect))
-            found.note(*end.dimension(), std::abs(axis->length - length_of(ellipse, axis->aspect)) < linear_resolution());
+            found.note(*end.dimension(),
+                       std::abs(axis->length - length_of(ellipse, axis->aspect)) < linear_resolution());
         return;
     }
     const vector2 centre = ellipse.shape->position();
@@ -331,7 +350,8 @@ void rigid_placement::test_ellipse_contact(link_end &end, findings &found) {
     } else if (end.connection()->type == GRX_COINCIDENT) {
         // An ellipse through a point passes through the opposite one.
         for (const auto [point, on_ellipse] : few_points_on(ellipse)) {
-            if (is_open_contact(on_ellipse) && lie_apart(point, far) && !found.implied.contains(on_ellipse.dimension()) &&
+            if (is_open_contact(on_ellipse) && lie_apart(point, far) &&
+                !found.implied.contains(on_ellipse.dimension()) &&
                 (point.shape->position() + far.shape->position()).equals(2.0 * centre)) {
                 used_.insert(on_ellipse.dimension());
                 return found.note(*end.dimension(), true);
@@ -343,7 +363,8 @@ void rigid_placement::test_ellipse_contact(link_end &end, findings &found) {
 /// The first pair that is known gives the value to all that share it.
 void rigid_placement::settle_value_node(d_node &distance) {
     value_node &shared = *distance.value_node();
-    if (knows(shared, KNOWN_STEP_OR_VALUE) || !distance.is_fully_enabled() || shared.value_links.active() > budget_)
+    if (knows(shared, KNOWN_STEP_OR_VALUE) || !distance.is_fully_enabled() ||
+        shared.value_links.active() > budget_)
         return;
     const std::optional<double> measured = distance.measure(false);
     if (!measured || *measured < 0.0)

@@ -44,7 +44,8 @@ void rigid_placement::set_frame_from_members(g_node &set) {
             set.number |= KNOWN_IDENTITY;
         } else {
             const vector2 place = member->shape->position();
-            set.number |= set_anchors_.try_emplace(&set, place).first->second.differs(place) ? KNOWN_IDENTITY : KNOWN_OFFSET;
+            set.number |= set_anchors_.try_emplace(&set, place).first->second.differs(place) ? KNOWN_IDENTITY
+                                                                                             : KNOWN_OFFSET;
         }
     }
 }
@@ -57,7 +58,8 @@ void rigid_placement::place_set_member_link(g_node &set, link_end &end) {
         move_to_position(*member.shape, *far.shape, motion);
         set_anchors_[&set] = far.shape->position();
         set.number |= KNOWN_OFFSET;
-    } else if (connection.has_aspect(ASPECT_DIRECTION) && knows(far, KNOWN_DIRECTION) && !knows(set, KNOWN_DIRECTION)) {
+    } else if (connection.has_aspect(ASPECT_DIRECTION) && knows(far, KNOWN_DIRECTION) &&
+               !knows(set, KNOWN_DIRECTION)) {
         if (connection.type == GRX_PERPENDICULAR)
             move_to_perpendicular_nearest(*member.shape, *far.shape, motion);
         else

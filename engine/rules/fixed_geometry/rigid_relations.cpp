@@ -54,7 +54,8 @@ void prune_circle_tangent_points(const graph_contents &graph, const line_anchors
                 if (!locus.narrow({contact, line->shape->direction().perpendicular()})) {
                     on_circle.dimension()->retire(PRUNED);
                     if (centre && first_contact &&
-                        std::abs((contact - *centre).length() - (*first_contact - *centre).length()) < linear_resolution())
+                        std::abs((contact - *centre).length() - (*first_contact - *centre).length()) <
+                            linear_resolution())
                         touch.dimension()->retire(PRUNED);
                 }
                 first_contact = first_contact.value_or(contact);
@@ -123,7 +124,8 @@ void prune_set_concentric_circles(graph_contents &graph) {
                 if (!set || set == circle->containing_set())
                     continue;
                 for (const auto [point, on_circle] : few_points_on(*circle))
-                    if (point.containing_set() == set && radius_matches_distance(*circle->shape, *member->shape, *point.shape))
+                    if (point.containing_set() == set &&
+                        radius_matches_distance(*circle->shape, *member->shape, *point.shape))
                         figure{&concentric}.prune(&on_circle);
             }
         }

@@ -19,7 +19,8 @@ namespace {
 
 /// A line through a centre and one point of contact is the line of centres, and so passes through the contact
 /// of another two circles about the same centres.
-void prune_tangency_point_on_centre_line(const figure &tangency, g_node &circle, g_node &other, g_node &contact) {
+void prune_tangency_point_on_centre_line(const figure &tangency, g_node &circle, g_node &other,
+                                         g_node &contact) {
     for (const auto [line, on_line] : few_lines_through(contact)) {
         figure centre_line = tangency;
         if (!centre_line.through_centre(&line, &circle))
@@ -30,7 +31,8 @@ void prune_tangency_point_on_centre_line(const figure &tangency, g_node &circle,
             const neighbours circles = few_circles_through(point);
             for (const auto [first, on_first] : circles)
                 for (const auto [second, on_second] : circles)
-                    if (figure f = centre_line; first.same_position_label(circle) && second.same_position_label(other) &&
+                    if (figure f = centre_line; first.same_position_label(circle) &&
+                                                second.same_position_label(other) &&
                                                 f.tangency(&first, &second)) {
                         f.use({&point_on_line, &on_first, &on_second});
                         f.prune(&on_line);
@@ -72,7 +74,8 @@ void prune_rhombus_diagonals(g_node &circle) {
         for (const auto [second, second_touch] : sides) {
             figure f{&first_touch, &second_touch};
             g_node *corner = first.same_direction_label(second) ? nullptr : f.crossing(&first, &second);
-            g_node *opposite = corner ? f.crossing(opposite_side(f, first_touch), opposite_side(f, second_touch)) : nullptr;
+            g_node *opposite =
+                corner ? f.crossing(opposite_side(f, first_touch), opposite_side(f, second_touch)) : nullptr;
             if (g_node *diagonal = f.line_through(corner, opposite); f.through_centre(diagonal, &circle))
                 f.prune(find_link_into_set(*opposite, *diagonal, GRX_COINCIDENT));
         }
@@ -87,7 +90,8 @@ struct chord {
     figure reasons;
 };
 
-/// Whether the line from an end of a chord leads straight across, or else through the centre; none for others.
+/// Whether the line from an end of a chord leads straight across, or else through the centre; none for
+/// others.
 std::optional<bool> leads_across(figure &f, g_node &line, const chord &from, g_node &circle) {
     if (line.same_set(*from.line))
         return std::nullopt;
@@ -103,13 +107,15 @@ void prune_chord_end_lines(const figure &rectangle, g_node &circle, const chord 
         for (const auto [line, on_line] : few_lines_through(*first.ends[end])) {
             figure f = rectangle;
             f.use(&on_line);
-            if (const std::optional<bool> across = leads_across(f, line, first, circle); across && !line.same_set(witness))
+            if (const std::optional<bool> across = leads_across(f, line, first, circle);
+                across && !line.same_set(witness))
                 f.prune(find_link_into_set(*opposite[*across ? end : 1 - end], line, GRX_COINCIDENT));
         }
     }
 }
 
-/// One line between two parallel chords that is a side or a diagonal of a rectangle makes them that rectangle.
+/// One line between two parallel chords that is a side or a diagonal of a rectangle makes them that
+/// rectangle.
 void prune_parallel_chord_ends(g_node &circle, const chord &first) {
     for (const auto [witness, on_witness] : few_lines_through(*first.ends[0])) {
         figure f = first.reasons;
@@ -118,14 +124,17 @@ void prune_parallel_chord_ends(g_node &circle, const chord &first) {
         g_node *reached = across ? f.crossing(&witness, &circle, first.ends[0]) : nullptr;
         g_node *other = f.crossing(f.parallel_through(reached, first.line), &circle, reached);
         if (are_distinct({first.ends[0], first.ends[1], reached, other}))
-            prune_chord_end_lines(f, circle, first, *across ? std::array{reached, other} : std::array{other, reached}, witness);
+            prune_chord_end_lines(f, circle, first,
+                                  *across ? std::array{reached, other} : std::array{other, reached}, witness);
     }
 }
 
 /// The image of the point in a whole symmetry whose axis passes through the centre.
 g_node *image_through_centre(figure &f, link_end &spoke, g_node &circle) {
     const bool is_whole = spoke.dimension()->hub_of()->code == HUB_POSITIONS_AND_DIRECTIONS;
-    return is_whole && f.through_centre(spoke.dimension()->third_geometry(), &circle) ? f.use(&spoke)->other_node() : nullptr;
+    return is_whole && f.through_centre(spoke.dimension()->third_geometry(), &circle)
+               ? f.use(&spoke)->other_node()
+               : nullptr;
 }
 
 /// Another point of the circle as far from the axis as `image`, on its side: its image in the other diameter.
@@ -133,7 +142,8 @@ g_node *partner_at_shared_distance(figure &f, g_node &image, g_node &axis, g_nod
     link_end *own = f.use(find_link_into_set(image, axis, GRX_DISTANCE));
     if (!own || !own->dimension()->is_shared_distance())
         return nullptr;
-    const vector2 along = axis.shape->direction(), centre = circle.shape->position(), spoke = image.shape->position() - centre;
+    const vector2 along = axis.shape->direction(), centre = circle.shape->position(),
+                  spoke = image.shape->position() - centre;
     for (const auto [point, on_circle] : few_points_on(circle)) {
         const vector2 other = point.shape->position() - centre;
         link_end *theirs = find_link_into_set(point, axis, GRX_DISTANCE);
@@ -178,7 +188,8 @@ void prune_related_chord_pairs(g_node &circle, const chord &first) {
     figure f = first.reasons;
     g_node *from = antipode_of(f, *first.ends[0], circle);
     g_node *line = f.parallel_through(from, first.line);
-    if (g_node *to = line ? antipode_of(f, *first.ends[1], circle) : nullptr; are_distinct({from, to, first.ends[0], first.ends[1]}))
+    if (g_node *to = line ? antipode_of(f, *first.ends[1], circle) : nullptr;
+        are_distinct({from, to, first.ends[0], first.ends[1]}))
         f.prune(find_link_into_set(*to, *line, GRX_COINCIDENT));
 }
 
@@ -198,13 +209,15 @@ void prune_inscribed_polygon(g_node &circle, const neighbours &points) {
     std::map<int, int> turns_by_class;
     int right_angles = 0;
     for (std::size_t index = 0; index < corners.size(); ++index) {
-        const g_node *side = figure().line_through(corners[index]->far_node(), corners[(index + 1) % corners.size()]->far_node());
+        const g_node *side = figure().line_through(corners[index]->far_node(),
+                                                   corners[(index + 1) % corners.size()]->far_node());
         if (!side)
             return;
         turns_by_class[std::abs(side->direction_label)] += index % 2 == 0 ? 1 : -1;
         right_angles += side->direction_label < 0 ? 1 : 0;
     }
-    if (right_angles % 2 == 0 && std::ranges::all_of(turns_by_class, [](const auto &entry) { return entry.second == 0; }))
+    if (right_angles % 2 == 0 &&
+        std::ranges::all_of(turns_by_class, [](const auto &entry) { return entry.second == 0; }))
         for (const link_end *corner : corners)
             if (corner->dimension()->retire(PRUNED))
                 return;

@@ -30,10 +30,12 @@ enum class lodging { none, between, round_the_inner };
 
 lodging lodging_of(const link_end &first_touch, const link_end &second_touch) {
     const solve_geometry &round = *first_touch.owner_node()->shape;
-    const solve_geometry *inner = first_touch.far_node()->shape.get(), *outer = second_touch.far_node()->shape.get();
+    const solve_geometry *inner = first_touch.far_node()->shape.get(),
+                         *outer = second_touch.far_node()->shape.get();
     const vector2 centre = round.position();
     if (inner->kind == GRX_LINE)
-        return dot(project_point_on_line(centre, *inner) - centre, project_point_on_line(centre, *outer) - centre) < 0.0
+        return dot(project_point_on_line(centre, *inner) - centre,
+                   project_point_on_line(centre, *outer) - centre) < 0.0
                    ? lodging::between
                    : lodging::none;
     if (round.kind == GRX_ELLIPSE)
@@ -82,7 +84,9 @@ private:
 
     link_end *put_centre_on(g_node &round, g_node &curve) {
         added_ = true;
-        return round.centre_point_node(graph_)->add_internal_d(curve, GRX_COINCIDENT, graph_.internal_d_list)->first_end;
+        return round.centre_point_node(graph_)
+            ->add_internal_d(curve, GRX_COINCIDENT, graph_.internal_d_list)
+            ->first_end;
     }
 
     /// All that is lodged alike between two rails has its centre on one middle rail.
@@ -96,7 +100,8 @@ private:
                 if (!centre)
                     return;
                 for (const auto [middle, on_middle] : few_neighbours(*centre, GRX_COINCIDENT))
-                    if (middle.same_class_for_kind(first) && lodging_of(first_touch, second_touch) != lodging::none &&
+                    if (middle.same_class_for_kind(first) &&
+                        lodging_of(first_touch, second_touch) != lodging::none &&
                         rails_done_.insert(first, second))
                         follow_rails(first_touch, second_touch, on_middle);
             }
@@ -114,7 +119,8 @@ private:
             if (!implied || implied->dimension()->is_out_of_play() || !f.stands() ||
                 lodging_of(*touch.partner_end(), *implied) != model)
                 continue;
-            if (f.through_centre(&middle, &other) || (may_put_centre_on(other, middle) && f.use(put_centre_on(other, middle))))
+            if (f.through_centre(&middle, &other) ||
+                (may_put_centre_on(other, middle) && f.use(put_centre_on(other, middle))))
                 f.prune(implied);
         }
     }
@@ -170,11 +176,13 @@ private:
         for (const auto [corner, on_circle] : corners) {
             for (const auto [leg, on_leg] : few_lines_through(corner)) {
                 figure f;
-                g_node *other_leg = leg.direction_label > 0 ? f.perpendicular_through(&corner, &leg) : nullptr;
+                g_node *other_leg =
+                    leg.direction_label > 0 ? f.perpendicular_through(&corner, &leg) : nullptr;
                 g_node *from = f.crossing(other_leg, &circle, &corner);
-                g_node *hypotenuse = from ? f.line_through(from, f.crossing(&leg, &circle, &corner)) : nullptr;
-                if (are_distinct({hypotenuse, &leg, other_leg}) && !find_link_to_centre(*hypotenuse, circle) &&
-                    may_put_centre_on(circle, *hypotenuse))
+                g_node *hypotenuse =
+                    from ? f.line_through(from, f.crossing(&leg, &circle, &corner)) : nullptr;
+                if (are_distinct({hypotenuse, &leg, other_leg}) &&
+                    !find_link_to_centre(*hypotenuse, circle) && may_put_centre_on(circle, *hypotenuse))
                     put_centre_on(circle, *hypotenuse);
             }
         }
@@ -189,6 +197,8 @@ private:
 
 } // namespace
 
-bool rule_coincidences_on_circles(graph_contents &graph, rule_mode mode) { return centre_search(graph, mode).run(); }
+bool rule_coincidences_on_circles(graph_contents &graph, rule_mode mode) {
+    return centre_search(graph, mode).run();
+}
 
 } // namespace sketch_solver

@@ -37,8 +37,12 @@ small_array<link_end *, most_points_on_a_line> corners_on(g_node &line, const g_
 /// A hexagon whose sides and long diagonals all take three directions, given by its first three sides.
 bool prune_hexagon(figure f, std::array<g_node *, 3> corners, std::array<g_node *, 3> sides) {
     g_node *fourth = f.crossing(sides[2], f.parallel_through(corners[0], sides[1]));
-    g_node *fifth = fourth ? f.crossing(f.parallel_through(fourth, sides[0]), f.parallel_through(corners[1], sides[2])) : nullptr;
-    g_node *sixth = fifth ? f.crossing(f.parallel_through(fifth, sides[1]), f.parallel_through(corners[2], sides[0])) : nullptr;
+    g_node *fifth =
+        fourth ? f.crossing(f.parallel_through(fourth, sides[0]), f.parallel_through(corners[1], sides[2]))
+               : nullptr;
+    g_node *sixth =
+        fifth ? f.crossing(f.parallel_through(fifth, sides[1]), f.parallel_through(corners[2], sides[0]))
+              : nullptr;
     return are_distinct({corners[0], corners[1], corners[2], fourth, fifth, sixth}) &&
            f.prune(f.incidence(sixth, f.parallel_through(corners[0], sides[2])));
 }
@@ -51,7 +55,8 @@ void prune_three_direction_hexagon(g_node &start, link_end &on_first, link_end &
         for (link_end *third_on_second : corners_on(second_side, second)) {
             g_node &third = *third_on_second->far_node();
             for (const auto [third_side, on_third] : few_lines_through(third))
-                if (!third_side.same_direction_label(first_side) && !third_side.same_direction_label(second_side))
+                if (!third_side.same_direction_label(first_side) &&
+                    !third_side.same_direction_label(second_side))
                     prune_hexagon({&on_first, &second_on_first, &on_second, third_on_second, &on_third},
                                   {&start, &second, &third}, {&first_side, &second_side, &third_side});
         }
@@ -67,7 +72,8 @@ public:
     };
 
     /// `out` are the lines on which the walkers leave home, `back` those on which they are to return.
-    ladder_search(rung home, const g_node &model, rung out, rung back) : home_(home), model_(model), out_(out), back_(back) {}
+    ladder_search(rung home, const g_node &model, rung out, rung back)
+        : home_(home), model_(model), out_(out), back_(back) {}
 
     void prune_last_step(const figure &f, rung first) {
         visited_.insert(first.left);
@@ -81,7 +87,8 @@ private:
         const bool is_way_back = steps % 2 == 1;
         const rung &directions = is_way_back ? back_ : out_;
         figure rails = so_far;
-        if (is_way_back && steps > 1 && rails.incidence(here.left, back_.left) && rails.incidence(here.right, back_.right))
+        if (is_way_back && steps > 1 && rails.incidence(here.left, back_.left) &&
+            rails.incidence(here.right, back_.right))
             return rails.prune(find_link_into_set(*home_.right, *back_.right, GRX_COINCIDENT));
         g_node *left = rails.parallel_through(here.left, directions.left);
         g_node *right = left ? rails.parallel_through(here.right, directions.right) : nullptr;
@@ -91,8 +98,8 @@ private:
             figure f = rails;
             g_node *next_left = f.use(on_left)->far_node();
             g_node *next_right = f.crossing(f.parallel_through(next_left, &model_), right);
-            if (are_distinct({next_left, next_right, home_.left, home_.right}) && visited_.insert(next_left) &&
-                climb(f, {next_left, next_right}, steps + 1))
+            if (are_distinct({next_left, next_right, home_.left, home_.right}) &&
+                visited_.insert(next_left) && climb(f, {next_left, next_right}, steps + 1))
                 return true;
         }
         return false;
@@ -126,12 +133,15 @@ void prune_parallel_ladder(g_node &home, link_end &on_out, link_end &first_on_ou
                 for (const auto [partner_out, on_partner_out] : at_partner) {
                     figure f = rungs;
                     f.use({&on_back, partner_on_rung, &on_partner_out});
-                    g_node *partner_first = partner_out.same_direction_label(rung) ? nullptr : f.crossing(&partner_out, first_rung);
+                    g_node *partner_first = partner_out.same_direction_label(rung)
+                                                ? nullptr
+                                                : f.crossing(&partner_out, first_rung);
                     if (!are_distinct({partner_first, &first, &partner}))
                         continue;
                     for (const auto [partner_back, on_partner_back] : at_partner)
                         if (is_other_rail(partner_back, rung, partner_out))
-                            ladder_search({&home, &partner}, rung, {&out, &partner_out}, {&back, &partner_back})
+                            ladder_search({&home, &partner}, rung, {&out, &partner_out},
+                                          {&back, &partner_back})
                                 .prune_last_step(f, {&first, partner_first});
                 }
             }

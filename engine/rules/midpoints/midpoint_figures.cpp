@@ -46,7 +46,8 @@ bool is_centre_of_parallelogram(const halved_segment &diagonal) {
                 continue;
             figure f;
             g_node *corner = f.crossing(&side, f.parallel_through(diagonal.to, &other_side));
-            g_node *opposite = corner ? f.crossing(&other_side, f.parallel_through(diagonal.to, &side)) : nullptr;
+            g_node *opposite =
+                corner ? f.crossing(&other_side, f.parallel_through(diagonal.to, &side)) : nullptr;
             g_node *other_diagonal = f.line_through(corner, opposite);
             if (are_distinct({other_diagonal, diagonal.carrier}) &&
                 are_distinct({corner, opposite, diagonal.from, diagonal.to, diagonal.middle}) &&
@@ -57,8 +58,8 @@ bool is_centre_of_parallelogram(const halved_segment &diagonal) {
     return false;
 }
 
-/// The figures of two or three halved segments. Each is entered from one of them and finds the others by their
-/// ends or middles.
+/// The figures of two or three halved segments. Each is entered from one of them and finds the others by
+/// their ends or middles.
 class midpoint_figures {
 public:
     explicit midpoint_figures(graph_contents &graph) : graph_(graph) {}
@@ -76,7 +77,8 @@ public:
         }
         for (const halved_segment &segment : segments_)
             for (const auto &[label, other] : with_label(by_start_, *segment.from))
-                if (are_distinct({segment.to, other->to}) && !segment.carrier->same_direction_label(*other->carrier))
+                if (are_distinct({segment.to, other->to}) &&
+                    !segment.carrier->same_direction_label(*other->carrier))
                     try_corner(segment, *other);
         for (const halved_segment &segment : segments_)
             find_trapezoids(segment);
@@ -106,7 +108,8 @@ private:
     }
 
     /// Empty at a crowded point.
-    static std::span<const index_entry> with_label(const std::vector<index_entry> &index, const g_node &point) {
+    static std::span<const index_entry> with_label(const std::vector<index_entry> &index,
+                                                   const g_node &point) {
         const auto found = std::ranges::equal_range(index, point.rigid_label, {}, &index_entry::first);
         return found.size() > MOST_LINKS_TO_FAN_OUT ? std::span<const index_entry>() : std::span(found);
     }
@@ -127,7 +130,8 @@ private:
 
     // The segment `between` joins the middles of two others.
 
-    void try_joined_middles(const halved_segment &first, const halved_segment &second, const halved_segment &between) {
+    void try_joined_middles(const halved_segment &first, const halved_segment &second,
+                            const halved_segment &between) {
         const figure f = reasons_of({&first, &second, &between});
         if (first.carrier->opposite_direction_label(*second.carrier) && first.from->same_set(*second.from))
             complete_rectangle(f, first, second, *between.middle);
@@ -135,9 +139,11 @@ private:
             prune_centre_on_diagonal(f, first, second, *between.middle);
     }
 
-    /// The line from a right angle through the point halfway between the middles of its legs is the diagonal of
-    /// the rectangle that the legs span. That gives the fourth corner its second side, and then says nothing new.
-    void complete_rectangle(figure f, const halved_segment &first, const halved_segment &second, g_node &halfway) {
+    /// The line from a right angle through the point halfway between the middles of its legs is the diagonal
+    /// of the rectangle that the legs span. That gives the fourth corner its second side, and then says
+    /// nothing new.
+    void complete_rectangle(figure f, const halved_segment &first, const halved_segment &second,
+                            g_node &halfway) {
         g_node *diagonal = f.line_through(first.from, &halfway);
         g_node *corner = f.crossing(diagonal, f.parallel_through(first.to, second.carrier));
         if (!are_distinct({corner, first.from, &halfway, first.to, second.to}) || !f.stands())
@@ -157,14 +163,17 @@ private:
     }
 
     /// Halfway between the middles of two opposite sides of a rectangle, its diagonals cross.
-    void prune_centre_on_diagonal(figure f, const halved_segment &first, const halved_segment &second, g_node &centre) {
-        const auto is_rung = [&](const g_node *line) { return line && line->opposite_direction_label(*first.carrier); };
+    void prune_centre_on_diagonal(figure f, const halved_segment &first, const halved_segment &second,
+                                  g_node &centre) {
+        const auto is_rung = [&](const g_node *line) {
+            return line && line->opposite_direction_label(*first.carrier);
+        };
         if (is_rung(f.line_through(first.from, second.from)) && is_rung(f.line_through(first.to, second.to)))
             changed_ |= f.prune(f.incidence(&centre, f.line_through(first.from, second.to)));
     }
 
-    /// The same rectangle the other way round: `inner` leads from the middle of `side` to the neighbouring side,
-    /// and its own middle lies on the diagonal. It then ends in the middle of that side.
+    /// The same rectangle the other way round: `inner` leads from the middle of `side` to the neighbouring
+    /// side, and its own middle lies on the diagonal. It then ends in the middle of that side.
     void new_midpoint(const halved_segment &inner, const halved_segment &side) {
         if (share_direction_class(*inner.carrier, *side.carrier))
             return;
@@ -172,13 +181,15 @@ private:
         g_node *leg = f.line_through(side.from, inner.to);
         if (!leg || !leg->opposite_direction_label(*side.carrier))
             return;
-        g_node *corner = f.crossing(f.line_through(side.from, inner.middle), f.perpendicular_through(side.to, side.carrier));
+        g_node *corner = f.crossing(f.line_through(side.from, inner.middle),
+                                    f.perpendicular_through(side.to, side.carrier));
         g_node *leg_end = f.crossing(f.parallel_through(corner, side.carrier), leg);
         if (!are_distinct({corner, leg_end, side.from, side.to, inner.to}) || !f.stands() ||
             !inner.to->triple_not_all_held(*side.from, *leg_end) ||
             !stated_midpoints().insert(midpoint_key(*side.from, *leg_end, *inner.to)).second)
             return;
-        auto *midpoint = new midpoint_d_node(nullptr, *side.from, *leg_end, *inner.to, &graph_.internal_d_list);
+        auto *midpoint =
+            new midpoint_d_node(nullptr, *side.from, *leg_end, *inner.to, &graph_.internal_d_list);
         midpoint->begin_evaluation();
         midpoint->make_hub(graph_.unknown_list, graph_.internal_d_list);
         changed_ = true;
@@ -221,9 +232,13 @@ private:
         if (implied->dimension()->is_out_of_play())
             implied = find_link_into_set(*first.middle, midline, GRX_COINCIDENT);
         const bool is_parallel = midline.same_direction_label(model);
-        if (implied->dimension()->is_out_of_play() || !f.stands() || !lie_apart(*first.middle, *second.middle) ||
+        if (implied->dimension()->is_out_of_play() || !f.stands() ||
+            !lie_apart(*first.middle, *second.middle) ||
             !are_distinct({&midline, &model, first.carrier, second.carrier}) ||
             (!is_parallel && (share_direction_class(midline, model) || !midline.pair_not_both_held(model))))
+            return;
+        // What another rule has added, that rule takes away again.
+        if (is_parallel && implied->dimension()->is_internal())
             return;
         if (!is_parallel)
             midline.add_internal_constraint(GRX_PARALLEL, model, graph_.internal_d_list);
@@ -236,8 +251,10 @@ private:
         if (!third)
             return;
         figure f = reasons_of({&first, &second, third});
-        g_node *centroid = f.crossing(f.line_through(second.to, first.middle), f.line_through(first.to, second.middle));
-        if (are_distinct({centroid, first.from, third->middle, first.to, second.to, first.middle, second.middle}))
+        g_node *centroid =
+            f.crossing(f.line_through(second.to, first.middle), f.line_through(first.to, second.middle));
+        if (are_distinct(
+                {centroid, first.from, third->middle, first.to, second.to, first.middle, second.middle}))
             changed_ |= f.prune(f.incidence(centroid, f.line_through(first.from, third->middle)));
     }
 
@@ -271,13 +288,16 @@ private:
                 for (const auto [corner, corner_on_base] : few_points_on(base))
                     for (const auto &[label, second] : with_label(by_start_, corner))
                         if (!corner.same_set(*first.from))
-                            try_trapezoid({&on_midline, &on_base, &corner_on_base}, first, *second, base, midline);
+                            try_trapezoid({&on_midline, &on_base, &corner_on_base}, first, *second, base,
+                                          midline);
             }
         }
     }
 
-    /// When two of the base, the top and the line through the middles of the legs are parallel, all three are.
-    void try_trapezoid(figure f, const halved_segment &first, const halved_segment &second, g_node &base, g_node &midline) {
+    /// When two of the base, the top and the line through the middles of the legs are parallel, all three
+    /// are.
+    void try_trapezoid(figure f, const halved_segment &first, const halved_segment &second, g_node &base,
+                       g_node &midline) {
         if (!f.incidence(second.middle, &midline))
             return;
         g_node *top = f.line_through(first.to, second.to);

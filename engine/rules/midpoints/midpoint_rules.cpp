@@ -23,7 +23,8 @@ bool restate_degenerate(graph_contents &graph, const midpoint_hub_node &hub) {
     if (first.is_point()) {
         // Ends that cannot move are left to be found apart.
         if ((!middle.same_set(first) && !middle.same_set(second)) ||
-            ((first.is_held() || first.group_has_fixed_member()) && (second.is_held() || second.group_has_fixed_member())))
+            ((first.is_held() || first.group_has_fixed_member()) &&
+             (second.is_held() || second.group_has_fixed_member())))
             return false;
         second.add_identity_link(first, graph.internal_d_list);
         return true;

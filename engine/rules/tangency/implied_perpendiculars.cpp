@@ -63,7 +63,8 @@ private:
         }
     }
 
-    /// The line from a point of contact to the centre, or to the contact of a concentric circle with a parallel.
+    /// The line from a point of contact to the centre, or to the contact of a concentric circle with a
+    /// parallel.
     void perpendicular_at_tangency(const figure &tangency, g_node &circle, g_node &tangent, g_node &contact) {
         for (const auto [normal, on_normal] : few_lines_through(contact)) {
             if (!can_relate(tangent, normal))
@@ -84,7 +85,8 @@ private:
             if (!lie_apart(point, contact))
                 continue;
             for (const auto [other, on_other] : few_circles_through(point))
-                if (other.same_position_label(circle) && f.tangency(&other, f.parallel_through(&point, &tangent))) {
+                if (other.same_position_label(circle) &&
+                    f.tangency(&other, f.parallel_through(&point, &tangent))) {
                     f.use(&on_other);
                     return f.use(&on_normal);
                 }
@@ -100,16 +102,20 @@ private:
             if (!other_touch)
                 continue;
             g_node *centres = f.line_through(find_centre_point(circle), find_centre_point(other));
-            const bool on_one_side = same_side_tangencies(get_connection_key(touch), get_connection_key(*other_touch));
-            if (centres && can_relate(tangent, *centres) && on_one_side != touch_from_outside(*circle.shape, *other.shape))
+            const bool on_one_side =
+                same_side_tangencies(get_connection_key(touch), get_connection_key(*other_touch));
+            if (centres && can_relate(tangent, *centres) &&
+                on_one_side != touch_from_outside(*circle.shape, *other.shape))
                 make_perpendicular_instead(f, tangent, *centres, *other_touch);
         }
     }
 
-    /// A second tangent that also touches an equal circle about the point of contact is parallel to the radius.
-    void perpendicular_by_congruent_circle(const figure &tangency, g_node &circle, g_node &tangent, g_node &contact,
-                                           link_end &touch) {
-        for (const auto [equal, about_contact] : few_neighbours(contact, GRX_CONCENTRIC, &g_node::is_circle_kind)) {
+    /// A second tangent that also touches an equal circle about the point of contact is parallel to the
+    /// radius.
+    void perpendicular_by_congruent_circle(const figure &tangency, g_node &circle, g_node &tangent,
+                                           g_node &contact, link_end &touch) {
+        for (const auto [equal, about_contact] :
+             few_neighbours(contact, GRX_CONCENTRIC, &g_node::is_circle_kind)) {
             if (!equal.same_radius_label(circle))
                 continue;
             for (const auto [second, touches_equal] : few_tangent_lines(equal)) {
@@ -139,9 +145,9 @@ private:
         g_node *second = figure().crossing(&equal, &opposite);
         g_node *diameter = f.line_through(first_on_equal.owner_node(), second);
         g_node *centres = f.line_through(find_centre_point(circle), find_centre_point(equal));
-        if (!centres || !f.through_centre(diameter, &equal) || !f.incidence(second, &opposite) || !f.stands() ||
-            !is_or_can_be_perpendicular(opposite, *diameter) || !is_or_can_be_perpendicular(*diameter, *centres) ||
-            centres->opposite_direction_label(opposite))
+        if (!centres || !f.through_centre(diameter, &equal) || !f.incidence(second, &opposite) ||
+            !f.stands() || !is_or_can_be_perpendicular(opposite, *diameter) ||
+            !is_or_can_be_perpendicular(*diameter, *centres) || centres->opposite_direction_label(opposite))
             return;
         link_end *second_on_equal = find_link_into_set(*second, equal, GRX_COINCIDENT);
         make_perpendicular(opposite, *diameter);
@@ -165,10 +171,13 @@ private:
         }
     }
 
-    static bool span_inscribed_parallelogram(g_node &circle, const g_node &corner, g_node &first, g_node &second) {
+    static bool span_inscribed_parallelogram(g_node &circle, const g_node &corner, g_node &first,
+                                             g_node &second) {
         figure f;
-        g_node *first_end = f.crossing(&first, &circle, &corner), *second_end = f.crossing(&second, &circle, &corner);
-        g_node *opposite = f.crossing(f.parallel_through(first_end, &second), f.parallel_through(second_end, &first));
+        g_node *first_end = f.crossing(&first, &circle, &corner),
+               *second_end = f.crossing(&second, &circle, &corner);
+        g_node *opposite =
+            f.crossing(f.parallel_through(first_end, &second), f.parallel_through(second_end, &first));
         return are_distinct({&corner, first_end, second_end, opposite}) && f.incidence(opposite, &circle);
     }
 

@@ -1,11 +1,11 @@
 // Rings of tangent circles and lines that are drawn twice, one at an offset from the other: the wall of a
 // rounded outline, or balls between two races with their centres on a pitch circle.
 //
-// A *place* holds concentric points and circles, or parallel lines. A tangency or incidence between two places
-// says that two lengths add up to the distance of the places: at each end a radius with a sign, nothing for a
-// point, or the offset of a line. Two links between the same two places therefore say that the *gap* between
-// their lengths at one place is minus the gap at the other. A pair of links that relates two gaps which are so
-// related already says nothing new.
+// A *place* holds concentric points and circles, or parallel lines. A tangency or incidence between two
+// places says that two lengths add up to the distance of the places: at each end a radius with a sign,
+// nothing for a point, or the offset of a line. Two links between the same two places therefore say that the
+// *gap* between their lengths at one place is minus the gap at the other. A pair of links that relates two
+// gaps which are so related already says nothing new.
 
 #include "engine/graph/duplicate_connections.h"
 #include "engine/placement/geometry/kind_freedoms.h"
@@ -45,7 +45,8 @@ public:
         for (const dimension_type_code type : {GRX_TANGENT, GRX_COINCIDENT})
             for (d_node *connection : enabled_connections(graph, type))
                 add(*connection);
-        std::ranges::stable_sort(links, {}, [](const place_link &link) { return std::tie(link.places, link.drawn_length); });
+        std::ranges::stable_sort(
+            links, {}, [](const place_link &link) { return std::tie(link.places, link.drawn_length); });
     }
 
     /// Those between two places stand together, in the order of their points of contact.
@@ -63,7 +64,8 @@ private:
         int first_sign = 1, second_sign = 1;
         const double radius = radius_or_zero(*first->shape);
         if (second->is_line()) {
-            const vector2 along = directions_.try_emplace(place_of(*second), second->shape->direction()).first->second;
+            const vector2 along =
+                directions_.try_emplace(place_of(*second), second->shape->direction()).first->second;
             const vector2 own = second->shape->direction();
             if (cross(own, first->shape->position() - second->shape->position()) * dot(own, along) < 0.0)
                 first_sign = -1;
@@ -96,8 +98,8 @@ public:
         from.sign = -from.sign;
         const auto [low, high] = std::minmax(from, to);
         const int sign = high.sign;
-        const auto [entry, is_new] =
-            indices_.try_emplace({low.geometry, high.geometry, low.sign * sign}, static_cast<int>(parents_.size()));
+        const auto [entry, is_new] = indices_.try_emplace({low.geometry, high.geometry, low.sign * sign},
+                                                          static_cast<int>(parents_.size()));
         if (is_new)
             parents_.push_back({entry->second, 1});
         const signed_class root = find(entry->second);
@@ -134,14 +136,16 @@ void prune_by_node_array(graph_contents &graph) {
     visited_set<d_node> reasons;
     for (std::size_t index = 1; index < links.size(); ++index) {
         const place_link &earlier = links[index - 1], &later = links[index];
-        if (earlier.places != later.places || earlier.terms[0] == later.terms[0] || earlier.terms[1] == later.terms[1] ||
+        if (earlier.places != later.places || earlier.terms[0] == later.terms[0] ||
+            earlier.terms[1] == later.terms[1] ||
             (earlier.connection->type != GRX_TANGENT && later.connection->type != GRX_TANGENT) ||
             !later.connection->is_fully_enabled() ||
             !(earlier.connection->is_fully_enabled() || reasons.contains(earlier.connection)))
             continue;
         reasons.insert(earlier.connection);
         reasons.insert(later.connection);
-        const auto here = gaps.of(earlier.terms[0], later.terms[0]), there = gaps.of(earlier.terms[1], later.terms[1]);
+        const auto here = gaps.of(earlier.terms[0], later.terms[0]),
+                   there = gaps.of(earlier.terms[1], later.terms[1]);
         // No earlier step has used the later link, so all that made the classes holds without it.
         if (here.index != there.index)
             gaps.make_opposite(here, there);

@@ -16,7 +16,8 @@ bool apart_over_45_degrees(vector2 first, vector2 second) {
            dot(unit_vector(first), unit_vector(second)) < 1.0 / std::numbers::sqrt2;
 }
 
-/// The point lies on a tangent that the circle shares with another, at a known distance, which passes through it.
+/// The point lies on a tangent that the circle shares with another, at a known distance, which passes through
+/// it.
 bool point_on_common_tangent(g_node &point, g_node &circle) {
     g_node *centre = find_centre_point(circle);
     for (const auto [other, on_other] : few_circles_through(point)) {
@@ -42,10 +43,12 @@ bool tangents_touch_together(const g_node &point, const link_end &first, const l
     const vector2 place = point.shape->position(), centre = first.owner_node()->shape->position();
     const vector2 one = project_point_on_line(centre, *first.far_node()->shape);
     const vector2 other = project_point_on_line(centre, *second.far_node()->shape);
-    return !apart_over_45_degrees(one - centre, other - centre) && !apart_over_45_degrees(one - place, other - place);
+    return !apart_over_45_degrees(one - centre, other - centre) &&
+           !apart_over_45_degrees(one - place, other - place);
 }
 
-bool parallel_common_tangents(graph_contents &graph, g_node &circle, const neighbours &tangents, g_node &centres) {
+bool parallel_common_tangents(graph_contents &graph, g_node &circle, const neighbours &tangents,
+                              g_node &centres) {
     bool added = false;
     for (const auto [parallel, parallel_touch] : tangents) {
         if (!parallel.same_direction_label(centres) || parallel.same_set(centres))
@@ -57,8 +60,10 @@ bool parallel_common_tangents(graph_contents &graph, g_node &circle, const neigh
                 figure f{&parallel_touch, &second_touch};
                 if (second.same_direction_label(parallel) || !lie_apart(circle, other) ||
                     touches_other.dimension()->is_out_of_play() || !f.tangency(&other, &parallel) ||
-                    !f.through_centre(&centres, &circle) || !f.through_centre(&centres, &other) || !f.stands() ||
-                    !near_contacts_same_side(get_connection_key(second_touch), get_connection_key(*touches_other.partner_end())))
+                    !f.through_centre(&centres, &circle) || !f.through_centre(&centres, &other) ||
+                    !f.stands() ||
+                    !near_contacts_same_side(get_connection_key(second_touch),
+                                             get_connection_key(*touches_other.partner_end())))
                     continue;
                 second.add_internal_constraint(GRX_PARALLEL, parallel, graph.internal_d_list);
                 f.prune(&touches_other);
@@ -81,7 +86,8 @@ bool touch_at_one_place(const link_end &first, const link_end &second) {
 
 /// Three circles that touch in three points do so with one or three tangencies from outside.
 bool circles_touch_in_one_point(const g_node &first, const g_node &second, const g_node &third) {
-    const int outside = touch_from_outside(*first.shape, *second.shape) + touch_from_outside(*second.shape, *third.shape) +
+    const int outside = touch_from_outside(*first.shape, *second.shape) +
+                        touch_from_outside(*second.shape, *third.shape) +
                         touch_from_outside(*third.shape, *first.shape);
     return outside % 2 == 0;
 }
@@ -139,11 +145,13 @@ void prune_tangency_at_corner(g_node &curve) {
         for (const auto [first, on_first] : lines) {
             for (const auto [second, on_second] : lines) {
                 figure f{&on_curve, &on_first, &on_second};
-                if (first.rigid_label >= second.rigid_label || !f.tangency(&first, &curve) || !f.tangency(&second, &curve))
+                if (first.rigid_label >= second.rigid_label || !f.tangency(&first, &curve) ||
+                    !f.tangency(&second, &curve))
                     continue;
                 for (const auto [other, on_other] : few_neighbours(point, GRX_COINCIDENT))
-                    if (figure g = f; (other.is_circle_kind() || other.kind() == GRX_ELLIPSE) && !other.same_set(curve) &&
-                                      g.use(&on_other) && g.tangency(&first, &other))
+                    if (figure g = f; (other.is_circle_kind() || other.kind() == GRX_ELLIPSE) &&
+                                      !other.same_set(curve) && g.use(&on_other) &&
+                                      g.tangency(&first, &other))
                         g.prune(find_link_into_set(second, other, GRX_TANGENT));
             }
         }
@@ -163,7 +171,8 @@ bool rule_tangent_lines_identical(graph_contents &graph) {
                     !same_side_tangencies(get_connection_key(first_touch), get_connection_key(second_touch)))
                     continue;
                 g_node *point = figure().crossing(&first, &second);
-                if (point && point_fixes_tangent(*point, *circle) && tangents_touch_together(*point, first_touch, second_touch)) {
+                if (point && point_fixes_tangent(*point, *circle) &&
+                    tangents_touch_together(*point, first_touch, second_touch)) {
                     first.add_identity_link(second, graph.internal_d_list);
                     added = true;
                 }
