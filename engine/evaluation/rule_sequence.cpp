@@ -7,6 +7,7 @@
 #include "engine/rules/identity/identity_rules.h"
 #include "engine/rules/incidence/incidence_rules.h"
 #include "engine/rules/midpoints/midpoint_rules.h"
+#include "engine/rules/shared_distances/shared_distance_rules.h"
 #include "engine/rules/symmetry/symmetry_rules.h"
 #include "engine/rules/tangency/tangency_rules.h"
 
@@ -90,7 +91,7 @@ bool rule_sequence::reduce_drawn_geometry() {
     // not handled yet: rule_linear_pattern_lines
     // not handled yet: rule_linear_patterns
 
-    // not handled yet: rule_equal_distance_configurations
+    attempt(census_.equal_distance_count > 0, rule_equal_distance_configurations);
 
     // not handled yet: rule_spline_dependences
     return std::exchange(has_changed_, false);
@@ -102,7 +103,7 @@ void rule_sequence::prune_moved_geometry() {
     // not handled yet: prune_curve_parameter_links
 
     prune(census_.circle_count + census_.ellipse_count > 0, prune_circle_line_redundancies);
-    // not handled yet: shared_distance_rules
+    prune(census_.equal_distance_count > 0, shared_distance_rules);
     prune(census_.circle_count > 1, prune_tangent_circles);
 
     prune(census_.tangent_count > 2, prune_tangent_chains);

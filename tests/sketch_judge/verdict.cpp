@@ -89,7 +89,7 @@ private:
     bool is_one_branch_ = true, has_double_root_ = false, is_independent_ = false;
 };
 
-bool is_blamed(d_status_code status) { return status >= D_OVER_DEFINED && status <= D_NOT_SOLVED; }
+bool is_blamed(d_status_code status) { return status >= D_OVER_DEFINED && status < D_NOT_SOLVED; }
 
 const dimension *first_with(sketch &drawing, auto has_status) {
     const auto found = std::ranges::find_if(
@@ -165,7 +165,7 @@ private:
                    breach("surplus", surplus->name + " reads over-defined, and no equation repeats others");
         const dimension *blamed = first_with(drawing(), is_blamed);
         // A repetition that no rule has seen through may also read as not consistent.
-        const bool was_missed = first_with(drawing(), D_NOT_SOLVED) != nullptr;
+        const bool was_missed = first_with(drawing(), D_NOT_CONSISTENT_UNKNOWN) != nullptr;
         return !(was_missed ? around.is_regular() : around.is_independent()) ||
                breach(was_missed ? "missed" : "failed", blamed->name + " has the status " +
                                                             std::to_string(drawing().status(*blamed)) +

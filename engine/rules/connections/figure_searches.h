@@ -69,9 +69,10 @@ inline bool are_drawn_apart(const g_node &first, const g_node &second, double si
     return (place_of(first) - place_of(second)).length() > size / 16.0;
 }
 
-/// Whether two directions are drawn so far from parallel that they are not meant to be.
-inline bool are_drawn_across(vector2 first, vector2 second) {
-    return std::abs(cross(unit_vector(first), unit_vector(second))) > 1.0 / 16.0;
+/// Whether two lines are neither known to be parallel nor drawn as if they were meant to be.
+inline bool lines_cross(const g_node &first, const g_node &second) {
+    return !first.same_direction_label(second) &&
+           std::abs(cross(first.shape->line_direction(), second.shape->line_direction())) > 1.0 / 16.0;
 }
 
 /// How a circle lies to another that it touches.

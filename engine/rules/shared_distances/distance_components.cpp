@@ -1,0 +1,78 @@
+// Figures that are offsets of each other by one shared distance.
+
+#include "engine/base/resolution_context.h"
+#include "engine/rules/shared_distances/shared_distance_figures.h"
+
+#include <cmath>
+
+namespace sketch_solver {
+
+bool offsets_keep_tangency(const link_end &one, const link_end &other) {
+    const g_node &circle = *one.owner_node(), &offset = *other.owner_node();
+    const g_node &rail = *one.far_node(), &other_rail = *other.far_node();
+    const double growth = radius_of(offset) - radius_of(circle);
+    if (rail.is_line()) {
+        const double height = std::abs(height_over(rail, place_of(circle)));
+        return dot(contact_direction(one), contact_direction(other)) > 0.0 &&
+               growth * (std::abs(height_over(other_rail, place_of(circle))) - height) > 0.0;
+    }
+    // not handled yet: a curve and its offset
+    if (!rail.is_circle_kind() || rail.same_position_label(circle))
+        return false;
+    const touching_way way = way_of_touching(circle, rail);
+    const bool grow_alike = growth * (radius_of(other_rail) - radius_of(rail)) > 0.0;
+    return way == way_of_touching(offset, other_rail) && grow_alike == (way != TOUCHES_OUTSIDE);
+}
+
+namespace {
+
+bool touches_vanished_circle(const link_end &tangency) {
+    const auto has_vanished = [](const g_node *g) {
+        return g->is_circle_kind() && std::abs(radius_of(*g)) < linear_resolution();
+    };
+    return has_vanished(tangency.owner_node()) || has_vanished(tangency.far_node());
+}
+
+/// The one to go, then the one to stay.
+std::pair<link_end *, link_end *> choose_redundant_connection(link_end &first, link_end &second) {
+    const bool first_goes = second.dimension()->is_out_of_play() ||
+                            (current_options().allow_zero_radius && !first.dimension()->is_out_of_play() &&
+                             touches_vanished_circle(first) && !touches_vanished_circle(second));
+    return first_goes ? std::pair(&first, &second) : std::pair(&second, &first);
+}
+
+void prune_offset_tangencies(d_node &ring, connection_set &pruned) {
+    g_node &first = *ring.first_end_node(), &second = *ring.second_end_node();
+    if (is_crowded(first) || is_crowded(second))
+        return;
+    const neighbours of_second(second, GRX_TANGENT);
+    for (const auto [rail, touch] : neighbours(first, GRX_TANGENT))
+        for (const auto [other_rail, other_touch] : of_second) {
+            if (rail.same_set(other_rail) || !rail.same_class_for_kind(other_rail))
+                continue;
+            const link_end *gap = find_link_between_groups(rail, other_rail, link_scope::enabled, [&](const d_node &d) {
+                return d.is_shared_distance() && d.value_node() == ring.value_node();
+            });
+            if (!gap || !offsets_keep_tangency(touch, other_touch))
+                continue;
+            // Without the duplicates, which may not be facts for the figures that follow.
+            const auto [going, staying] = choose_redundant_connection(touch, other_touch);
+            if (staying->is_enabled() && going->is_enabled() && going->dimension()->retire(PRUNED))
+                pruned.insert(going->dimension());
+        }
+}
+
+} // namespace
+
+connection_set shared_distance_value_pass_a(const graph_contents &graph) {
+    connection_set pruned;
+    for (d_node *link : graph.internal_d_list.members<d_node>()) {
+        const g_node &first = *link->first_end_node(), &second = *link->second_end_node();
+        if (link->is_shared_distance() && link->first_end->is_enabled() && first.is_circle_kind() &&
+            second.is_circle_kind() && first.same_position_label(second))
+            prune_offset_tangencies(*link, pruned);
+    }
+    return pruned;
+}
+
+} // namespace sketch_solver
