@@ -1,5 +1,6 @@
 #include "engine/placement/drivers/placing_link.h"
 
+#include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/groups/cluster_node.h"
 #include "engine/placement/drivers/far_motion.h"
 #include "engine/placement/drivers/midpoint_spokes.h"
@@ -84,6 +85,10 @@ void placing_link::follow(const transform &motion) {
 bool placing_link::holds_rim_of(const g_node &circle) const {
     // A cluster node has links only on the circle and its images.
     return context || link_holds_rim(end, circle);
+}
+
+bool placing_link::has_rim_value() const {
+    return !connection.value_node_link() || connection.value_node()->solved_value();
 }
 
 pair_move placing_link::rim_move(const solve_geometry &circle) const {

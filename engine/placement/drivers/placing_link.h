@@ -52,7 +52,7 @@ public:
     /// The connection as a condition on the rim of `circle`: with the dimension's own value.
     pair_move rim_move(const solve_geometry &circle) const;
     /// Whether that value is known; unlike `has_value` this does not depend on the radii.
-    bool has_rim_value() const { return has_value || !connection.value_node_link(); }
+    bool has_rim_value() const;
 
     /// Whether the connection holds once `circle` has had `motion`; true unless it is on the rim. The cases
     /// solve equations in which radii and distances have signs, and not every root is a circle that touches.

@@ -37,10 +37,12 @@ void contact_facts::note_links(g_node &geometry, const connection_set &doubtful)
         const d_node &link = *end->dimension();
         const g_node &far = *end->far_node();
         if (link.type == GRX_TANGENT || (link.type == GRX_COINCIDENT && !link.is_identity_link())) {
-            if (!far.same_set(geometry) && (end->is_enabled() || (link.state == PRUNED && !doubtful.contains(&link))))
+            if (!far.same_set(geometry) &&
+                (end->is_enabled() || (link.state == PRUNED && !doubtful.contains(&link))))
                 contacts_.push_back({geometry.rigid_label, group(far).class_label, far.rigid_label});
         } else if (end->is_enabled() && link.hub_of() && end->other_node()) {
-            const mirroring third_and_other{&standing_for(*link.third_geometry()), &standing_for(*end->other_node())};
+            const mirroring third_and_other{&standing_for(*link.third_geometry()),
+                                            &standing_for(*end->other_node())};
             if (link.hub_of()->is_midpoint_hub())
                 balances_[geometry.rigid_label].push_back(third_and_other);
             else if (link.type == GRX_SYMMETRIC_SPOKE && link.hub_of()->relates_positions())
@@ -54,8 +56,8 @@ std::span<const contact_facts::contact> contact_facts::contacts_of(const g_node 
 }
 
 bool contact_facts::meet(const g_node &first, const g_node &second) const {
-    return std::ranges::binary_search(contacts_of(first),
-                                      contact{first.rigid_label, group(second).class_label, second.rigid_label});
+    return std::ranges::binary_search(
+        contacts_of(first), contact{first.rigid_label, group(second).class_label, second.rigid_label});
 }
 
 contact_facts::geometry_list contact_facts::meeting(const g_node &geometry, kind_test is_wanted) const {
@@ -109,7 +111,8 @@ std::span<const contact_facts::mirroring> contact_facts::mirrorings(const g_node
 }
 
 g_node *contact_facts::image_of(const g_node &geometry, const g_node &axis) const {
-    const g_node *centre = geometry.is_point() || geometry.is_circle_kind() ? centres_.centre_of(geometry) : nullptr;
+    const g_node *centre =
+        geometry.is_point() || geometry.is_circle_kind() ? centres_.centre_of(geometry) : nullptr;
     if (geometry.is_line() ? geometry.same_set(axis) || geometry.opposite_direction_label(axis)
                            : centre && meet(*centre, axis))
         return &standing_for(geometry);

@@ -50,9 +50,10 @@ void prune_offset_tangencies(d_node &ring, connection_set &pruned) {
         for (const auto [other_rail, other_touch] : of_second) {
             if (rail.same_set(other_rail) || !rail.same_class_for_kind(other_rail))
                 continue;
-            const link_end *gap = find_link_between_groups(rail, other_rail, link_scope::enabled, [&](const d_node &d) {
-                return d.is_shared_distance() && d.value_node() == ring.value_node();
-            });
+            const link_end *gap =
+                find_link_between_groups(rail, other_rail, link_scope::enabled, [&](const d_node &d) {
+                    return d.is_shared_distance() && d.value_node() == ring.value_node();
+                });
             if (!gap || !offsets_keep_tangency(touch, other_touch))
                 continue;
             // Without the duplicates, which may not be facts for the figures that follow.

@@ -29,7 +29,8 @@ vector2 run_between(const g_node &from, const g_node &to) {
 }
 
 /// Two chains of segments, each parallel to its partner and equally long, so that one chain is the other,
-/// shifted. A last pair of parallel lines closes both. Two lengths of a closed polygon follow from the others.
+/// shifted. A last pair of parallel lines closes both. Two lengths of a closed polygon follow from the
+/// others.
 class parallel_ladder {
 public:
     /// A corner of each chain.
@@ -99,7 +100,8 @@ private:
         const stated_distance *left = lengths_.distance_between(*last.left, *start_.left);
         const stated_distance *right = lengths_.distance_between(*last.right, *start_.right);
         bool has_pruned =
-            left && right && lengths_.prune_equality({left->measure, right->measure}, {reasons.begin(), reasons.end()});
+            left && right &&
+            lengths_.prune_equality({left->measure, right->measure}, {reasons.begin(), reasons.end()});
 
         for (int index = steps_.size() - 1; index >= 0; --index) {
             small_array<equality, 8> others = reasons;
@@ -135,8 +137,8 @@ void distance_sums::collect_at(g_node &middle) {
 
     by_direction.for_each_repetition([&](const stated_distance *one, const stated_distance *other) {
         g_node &first = one->other_end(middle), &second = other->other_end(middle);
-        if (first.same_set(second) ||
-            shared_distance_direction(facts, first, second) != shared_distance_direction(facts, middle, first))
+        if (first.same_set(second) || shared_distance_direction(facts, first, second) !=
+                                          shared_distance_direction(facts, middle, first))
             return false;
         const vector2 out = run_between(middle, first), onwards = run_between(middle, second);
         if (out.length() < onwards.length())
@@ -156,8 +158,8 @@ void distance_sums::shared_distance_pair_rule() {
         // In a difference the order of the parts is that of the drawing; in a sum it has no meaning.
         if (!next.is_difference && lengths_.value_id(next.longer) < lengths_.value_id(next.shorter))
             std::swap(next.longer, next.shorter);
-        alike.add({lengths_.value_id(next.longer), lengths_.value_id(next.shorter), lengths_.value_id(next.total),
-                   next.is_difference},
+        alike.add({lengths_.value_id(next.longer), lengths_.value_id(next.shorter),
+                   lengths_.value_id(next.total), next.is_difference},
                   next);
     }
     alike.for_each_repetition([this](const sum &one, const sum &other) {
@@ -173,7 +175,8 @@ void shared_distance_group_rule(equal_lengths &lengths) {
     findings_by_key<2, const stated_distance *> parallel;
     for (const stated_distance &distance : lengths.distances())
         if (distance.joins_points())
-            if (const int direction = shared_distance_direction(lengths.facts, *distance.first, *distance.second))
+            if (const int direction =
+                    shared_distance_direction(lengths.facts, *distance.first, *distance.second))
                 parallel.add({lengths.value_id(distance.measure), direction}, &distance);
 
     parallel.for_each_repetition([&lengths](const stated_distance *left, const stated_distance *right) {

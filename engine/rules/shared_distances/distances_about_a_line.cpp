@@ -7,16 +7,18 @@ namespace sketch_solver {
 
 namespace {
 
-bool mirror_lines_about(const contact_facts &facts, const g_node &one, const g_node &other, const g_node &axis) {
+bool mirror_lines_about(const contact_facts &facts, const g_node &one, const g_node &other,
+                        const g_node &axis) {
     if (const g_node *image = facts.image_of(one, axis))
         return image->same_set(other) && !one.same_set(other);
     return facts.is_fixed(one) && facts.is_fixed(other) && facts.is_fixed(axis) &&
            are_parallel(*one.shape, *axis.shape) && are_symmetric(*one.shape, *other.shape, *axis.shape);
 }
 
-/// Two centres that one point of `axis` is equally far from are then mirror images: the axis is perpendicular to
-/// their line, or they lie on mirrored lines and are drawn so.
-bool become_images(const contact_facts &facts, const g_node &first, const g_node &second, const g_node &axis) {
+/// Two centres that one point of `axis` is equally far from are then mirror images: the axis is perpendicular
+/// to their line, or they lie on mirrored lines and are drawn so.
+bool become_images(const contact_facts &facts, const g_node &first, const g_node &second,
+                   const g_node &axis) {
     const g_node *one = facts.centres().centre_of(first), *other = facts.centres().centre_of(second);
     const vector2 across = place_of(second) - place_of(first);
     const vector2 image = mirror_point_in_line(place_of(first), *axis.shape);
@@ -26,14 +28,15 @@ bool become_images(const contact_facts &facts, const g_node &first, const g_node
         return true;
     const contact_facts::geometry_list through_other = facts.meeting(*other, &g_node::is_line);
     return std::ranges::any_of(facts.meeting(*one, &g_node::is_line), [&](const g_node *line) {
-        return std::ranges::any_of(through_other,
-                                   [&](const g_node *next) { return mirror_lines_about(facts, *line, *next, axis); });
+        return std::ranges::any_of(
+            through_other, [&](const g_node *next) { return mirror_lines_about(facts, *line, *next, axis); });
     });
 }
 
 } // namespace
 
-void shared_distance_mirrored(equal_lengths &lengths, int id, g_node &first, g_node &second, measured_from ends) {
+void shared_distance_mirrored(equal_lengths &lengths, int id, g_node &first, g_node &second,
+                              measured_from ends) {
     const contact_facts &facts = lengths.facts;
     for (const auto &[near, far] : {std::pair(&first, &second), {&second, &first}}) {
         for (const auto [axis, image] : facts.mirrorings(*near))
@@ -46,8 +49,8 @@ void shared_distance_mirrored(equal_lengths &lengths, int id, g_node &first, g_n
     }
 }
 
-/// The segment joins a point to its image. A second image of the point, in an axis that crosses the first halfway
-/// to it, is as far from the first axis.
+/// The segment joins a point to its image. A second image of the point, in an axis that crosses the first
+/// halfway to it, is as far from the first axis.
 void shared_distance_symmetric_points(equal_lengths &lengths, int id, g_node &first, g_node &second) {
     const contact_facts &facts = lengths.facts;
     for (const auto &[point, far] : {std::pair(&first, &second), {&second, &first}})
@@ -58,8 +61,9 @@ void shared_distance_symmetric_points(equal_lengths &lengths, int id, g_node &fi
                 const g_node *line = other_axis != axis ? facts.line_of(*point, *other) : nullptr;
                 const g_node *other_image = line ? facts.image_of(*other, *axis) : nullptr;
                 if (other_image &&
-                    std::ranges::any_of(facts.meeting_both(*line, *other_axis, &g_node::is_point),
-                                        [&, through = axis](const g_node *middle) { return facts.meet(*middle, *through); }))
+                    std::ranges::any_of(
+                        facts.meeting_both(*line, *other_axis, &g_node::is_point),
+                        [&, through = axis](const g_node *middle) { return facts.meet(*middle, *through); }))
                     lengths.equate(id, lengths.between(*other, *other_image));
             }
         }
@@ -76,12 +80,16 @@ centre_distances::centre_distances(equal_lengths &lengths) : lengths_(lengths) {
         if (!distance.joins_points())
             continue;
         add_both_ways({distance.first, distance.second, distance.measure, distance.measure, {}});
-        for (const tangent_segment &tangent : tangent_segments(lengths.facts, *distance.first, *distance.second)) {
+        for (const tangent_segment &tangent :
+             tangent_segments(lengths.facts, *distance.first, *distance.second)) {
             g_node &from = *tangent.first, &to = *tangent.second;
             if (from.is_point() && to.is_point())
                 continue;
             const bool runs_between = from.same_kind(to) && !tangent.has_circles_on_one_side();
-            add_both_ways({&from, &to, distance.measure, {name_segment(lengths, from, to)},
+            add_both_ways({&from,
+                           &to,
+                           distance.measure,
+                           {name_segment(lengths, from, to)},
                            {from.radius_label, to.radius_label, runs_between}});
         }
     }
@@ -102,9 +110,9 @@ void centre_distances::shared_distance_circle_points_tangent() {
 void centre_distances::shared_distance_line_chain() {
     findings_by_key<5, const reach *> from_one_centre;
     for (const reach &next : reaches_)
-        from_one_centre.add(
-            {next.from->centre_label, lengths_.value_id(next.stated), next.shape[0], next.shape[1], next.shape[2]},
-            &next);
+        from_one_centre.add({next.from->centre_label, lengths_.value_id(next.stated), next.shape[0],
+                             next.shape[1], next.shape[2]},
+                            &next);
 
     // Each says that one centre is equally far from two others.
     using balance = std::pair<const reach *, const reach *>;

@@ -22,10 +22,13 @@ void shared_distance_right_triangles(equal_lengths &lengths) {
     for (const stated_distance &hypotenuse : lengths.distances()) {
         if (!hypotenuse.joins_points())
             continue;
-        const g_node &start = lengths.distances_at(*hypotenuse.first).empty() ? *hypotenuse.second : *hypotenuse.first;
+        const g_node &start =
+            lengths.distances_at(*hypotenuse.first).empty() ? *hypotenuse.second : *hypotenuse.first;
         for (const stated_distance *leg : lengths.distances_at(start)) {
             const stated_distance *other =
-                leg == &hypotenuse ? nullptr : lengths.distance_between(leg->other_end(start), hypotenuse.other_end(start));
+                leg == &hypotenuse
+                    ? nullptr
+                    : lengths.distance_between(leg->other_end(start), hypotenuse.other_end(start));
             const g_node *along = other ? line_along(lengths, *leg) : nullptr;
             const g_node *across = along ? line_along(lengths, *other) : nullptr;
             if (!across || !across->opposite_direction_label(*along))
@@ -44,8 +47,8 @@ void shared_distance_right_triangles(equal_lengths &lengths) {
     });
 }
 
-/// A segment and an equal parallel one that end on one perpendicular start on one as well. Two such pairs that
-/// put the same point on the same perpendicular say one thing.
+/// A segment and an equal parallel one that end on one perpendicular start on one as well. Two such pairs
+/// that put the same point on the same perpendicular say one thing.
 void shared_distance_point_lines(equal_lengths &lengths) {
     const contact_facts &facts = lengths.facts;
     struct segment {
@@ -61,8 +64,9 @@ void shared_distance_point_lines(equal_lengths &lengths) {
                 if (const g_node *across = facts.line_through(*end, -along->direction_label)) {
                     const g_node &start = distance.other_end(*end);
                     by_end_line.add({across->rigid_label, lengths.value_id(distance.measure)},
-                                    {&start, place_of(*end) - place_of(start), distance.measure, across->direction_label});
-                    }
+                                    {&start, place_of(*end) - place_of(start), distance.measure,
+                                     across->direction_label});
+                }
 
     findings_by_key<2, equality> by_start_line;
     const auto note = [&](const segment &one, const segment &other) {

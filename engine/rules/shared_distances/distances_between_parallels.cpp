@@ -75,7 +75,8 @@ int name_distance(equal_lengths &lengths, g_node &first, g_node &second) {
 }
 
 int name_segment(equal_lengths &lengths, g_node &one_end, g_node &other_end) {
-    g_node &first = centre_or_self(lengths.facts, one_end), &second = centre_or_self(lengths.facts, other_end);
+    g_node &first = centre_or_self(lengths.facts, one_end),
+           &second = centre_or_self(lengths.facts, other_end);
     const int id = lengths.between(first, second);
     if (!lengths.needs_names(id) || first.same_position_label(second))
         return id;
@@ -106,7 +107,8 @@ int name_height(equal_lengths &lengths, g_node &point_or_circle, g_node &line) {
     const int id = lengths.between(centre, line);
     if (!lengths.needs_names(id))
         return id;
-    if (g_node *parallel = centre.is_point() ? lengths.facts.line_through(centre, line.direction_label) : nullptr;
+    if (g_node *parallel =
+            centre.is_point() ? lengths.facts.line_through(centre, line.direction_label) : nullptr;
         parallel && !parallel->same_set(line))
         lengths.equate(id, name_gap(lengths, *parallel, line));
     if (wants_all_figures(lengths)) {
@@ -136,8 +138,9 @@ void shared_distance_rhombi(equal_lengths &lengths) {
             continue;
         for (const g_node *corner : {side.first, side.second})
             for (const stated_distance *next : lengths.distances_at(*corner)) {
-                const g_node *across =
-                    next > &side && next->joins_points() ? facts.line_of(*next->first, *next->second) : nullptr;
+                const g_node *across = next > &side && next->joins_points()
+                                           ? facts.line_of(*next->first, *next->second)
+                                           : nullptr;
                 if (!across || !lines_cross(*along, *across))
                     continue;
                 const g_node *top = facts.line_through(next->other_end(*corner), along->direction_label);

@@ -6,11 +6,14 @@ namespace sketch_solver {
 
 namespace {
 
-bool lies_left_of(const g_node &line, const g_node &circle) { return height_over(line, place_of(circle)) > 0.0; }
+bool lies_left_of(const g_node &line, const g_node &circle) {
+    return height_over(line, place_of(circle)) > 0.0;
+}
 
 /// Two equal circles that touch `floor` on one side. Their centres are as far apart as those of any other two
 /// in the corners of the same two parallel walls and a parallel of the floor.
-void name_by_walls(equal_lengths &lengths, int id, const g_node &first, const g_node &second, const g_node &floor) {
+void name_by_walls(equal_lengths &lengths, int id, const g_node &first, const g_node &second,
+                   const g_node &floor) {
     const auto side = [](const g_node &wall, const g_node &circle) {
         return lies_left_of(wall, circle) ? wall.rigid_label : -wall.rigid_label;
     };
@@ -19,8 +22,9 @@ void name_by_walls(equal_lengths &lengths, int id, const g_node &first, const g_
         for (const g_node *other : second_walls)
             if (wall->same_direction_label(*other) && lines_cross(*wall, floor)) {
                 const int one_side = side(*wall, first), other_side = side(*other, second);
-                lengths.equate(id, lengths.named({CENTRES_OF_FILLETS, first.radius_label, floor.direction_label,
-                                                  std::min(one_side, other_side), std::max(one_side, other_side)}));
+                lengths.equate(
+                    id, lengths.named({CENTRES_OF_FILLETS, first.radius_label, floor.direction_label,
+                                       std::min(one_side, other_side), std::max(one_side, other_side)}));
             }
 }
 
@@ -49,7 +53,8 @@ small_array<tangent_segment, 4> tangent_segments(const contact_facts &facts, g_n
     return found;
 }
 
-small_array<shifted_circles, 2> circles_shifted_along(const contact_facts &facts, g_node &first, g_node &second) {
+small_array<shifted_circles, 2> circles_shifted_along(const contact_facts &facts, g_node &first,
+                                                      g_node &second) {
     small_array<shifted_circles, 2> found;
     const g_node *line = facts.line_of(first, second);
     if (!line)
@@ -73,7 +78,8 @@ small_array<shifted_circles, 2> circles_shifted_along(const contact_facts &facts
 
 void name_centres_of_fillets(equal_lengths &lengths, int id, g_node &first, g_node &second) {
     const contact_facts &facts = lengths.facts;
-    const auto about_first = facts.centres().circles_about(first), about_second = facts.centres().circles_about(second);
+    const auto about_first = facts.centres().circles_about(first),
+               about_second = facts.centres().circles_about(second);
     if (about_first.size() * about_second.size() > CROWDED_LINK_COUNT)
         return;
     for (const g_node *one : about_first)

@@ -24,7 +24,8 @@ g_node *other_end_of_chord(const contact_facts &facts, const g_node &circle, con
     return nullptr;
 }
 
-/// The half turn about the centre of a circle or an ellipse takes a chord between two diameters to an equal one.
+/// The half turn about the centre of a circle or an ellipse takes a chord between two diameters to an equal
+/// one.
 void shared_distance_circle_centre_points(equal_lengths &lengths, int id, const g_node &curve,
                                           const g_node &first, const g_node &second) {
     const g_node *one = diameter_through(lengths.facts, curve, first);
@@ -47,7 +48,8 @@ void shared_distance_circle_lines_a(equal_lengths &lengths, int id, const g_node
         return;
     const auto name = [&](length_kind kind, const g_node *chord) {
         if (chord && chord != diameter)
-            lengths.equate(id, lengths.named({kind, circle.rigid_label, diameter->rigid_label, chord->direction_label}));
+            lengths.equate(
+                id, lengths.named({kind, circle.rigid_label, diameter->rigid_label, chord->direction_label}));
     };
     name(CHORD_FROM_DIAMETER, facts.line_of(start, end));
     if (const g_node *opposite = other_end_of_chord(facts, circle, diameter, start);
@@ -64,18 +66,21 @@ void shared_distance_circle_lines_b(equal_lengths &lengths, int id, const g_node
     const g_node *second = leg != bisector ? other_end_of_chord(facts, circle, leg, corner) : nullptr;
     if (!second)
         return;
-    if (const g_node *third = other_end_of_chord(facts, circle, diameter_through(facts, circle, *second), *second))
+    if (const g_node *third =
+            other_end_of_chord(facts, circle, diameter_through(facts, circle, *second), *second))
         lengths.equate(id, lengths.between(apex, *third));
 }
 
 /// A line cuts equal chords from circles that touch a parallel of it, if they are equal or touch another one.
-void shared_distance_four_line_points(equal_lengths &lengths, int id, const g_node &circle, const g_node &line) {
+void shared_distance_four_line_points(equal_lengths &lengths, int id, const g_node &circle,
+                                      const g_node &line) {
     const g_node *first_rail = nullptr;
     for (const g_node *rail : lengths.facts.meeting(circle, &g_node::is_line)) {
         if (rail == &line || !rail->same_direction_label(line))
             continue;
         if (circle.radius_label != 0)
-            lengths.equate(id, lengths.named({CHORD_BELOW_TANGENT, line.rigid_label, rail->rigid_label, 0, circle.radius_label}));
+            lengths.equate(id, lengths.named({CHORD_BELOW_TANGENT, line.rigid_label, rail->rigid_label, 0,
+                                              circle.radius_label}));
         if (const g_node *other = std::exchange(first_rail, rail)) {
             const auto [low, high] = std::minmax(rail->rigid_label, other->rigid_label);
             lengths.equate(id, lengths.named({CHORD_BELOW_TANGENT, line.rigid_label, low, high}));
@@ -101,14 +106,15 @@ void name_chord(equal_lengths &lengths, int id, g_node &first, g_node &second) {
 void name_tangent(equal_lengths &lengths, int id, g_node &first, g_node &second) {
     for (const tangent_segment &tangent : tangent_segments(lengths.facts, first, second)) {
         const auto [low, high] = std::minmax(tangent.first->centre_label, tangent.second->centre_label);
-        lengths.equate(id, lengths.named({CENTRES_ALONG_DIRECTION, tangent.line->direction_label, low, high}));
+        lengths.equate(id,
+                       lengths.named({CENTRES_ALONG_DIRECTION, tangent.line->direction_label, low, high}));
         if (tangent.has_circles_on_one_side() && tangent.first->same_radius_label(*tangent.second))
             lengths.equate(id, name_segment(lengths, *tangent.first, *tangent.second));
     }
 }
 
-/// A perpendicular to the radius at the rim touches there. This names the radius, which is as long as the other
-/// tangent of a right-angled corner.
+/// A perpendicular to the radius at the rim touches there. This names the radius, which is as long as the
+/// other tangent of a right-angled corner.
 void name_radii_to(equal_lengths &lengths, g_node &point) {
     for (g_node *circle : lengths.facts.meeting(point, &g_node::is_circle_kind))
         if (g_node *centre = lengths.facts.centres().centre_of(*circle);
@@ -146,8 +152,9 @@ void shared_distance_four_circle_points(equal_lengths &lengths) {
                     if (a_x != &side && b_y != &side && a_x->joins_points() && b_y->joins_points() &&
                         declared_equal(a_x, b_y) && declared_equal(&side, lengths.distance_between(x, y)) &&
                         declared_equal(lengths.distance_between(b, x), lengths.distance_between(a, y)))
-                        prune_given(incidence_of(y, *circle),
-                                    {incidence_of(a, *circle), incidence_of(b, *circle), incidence_of(x, *circle)});
+                        prune_given(
+                            incidence_of(y, *circle),
+                            {incidence_of(a, *circle), incidence_of(b, *circle), incidence_of(x, *circle)});
                 }
     }
 }

@@ -38,7 +38,8 @@ public:
     explicit conclusions(graph_contents &graph)
         : graph_(graph), facts_(graph), lengths_(graph, facts_, equal_lengths::PARALLELS_ONLY) {
         for (const stated_distance &distance : lengths_.distances())
-            if (g_node *line = distance.joins_points() ? facts_.line_of(*distance.first, *distance.second) : nullptr) {
+            if (g_node *line =
+                    distance.joins_points() ? facts_.line_of(*distance.first, *distance.second) : nullptr) {
                 segments_.push_back({&distance, distance.first, distance.second, line});
                 segments_.push_back({&distance, distance.second, distance.first, line});
             }
@@ -67,7 +68,9 @@ private:
 
     /// The class as it is now; 0 when the distance is missing or has been retired.
     static int class_of(const stated_distance *distance) {
-        return distance && distance->connection->is_fully_enabled() ? distance->connection->value_node_serial() : 0;
+        return distance && distance->connection->is_fully_enabled()
+                   ? distance->connection->value_node_serial()
+                   : 0;
     }
 
     static bool share_class(const stated_distance *one, const stated_distance *other) {
@@ -122,13 +125,13 @@ private:
             const segment &first = *one.side, &second = *other.side;
             const double size = first.run().length();
             if (first.line == second.line || !are_drawn_apart(*first.start, *second.start, size) ||
-                !are_drawn_apart(*first.end, *second.end, size) ||
-                !lines_cross(*first.line, *one.start_rail))
+                !are_drawn_apart(*first.end, *second.end, size) || !lines_cross(*first.line, *one.start_rail))
                 return false;
             const vector2 a = place_of(*first.start), b = place_of(*first.end);
             const vector2 c = place_of(*second.start), d = place_of(*second.end);
             if (one.start_rail->same_direction_label(*one.end_rail))
-                return !lines_cross_between(a, b, c, d) && !directions_lean_apart(*one.start_rail, b - a, d - c) &&
+                return !lines_cross_between(a, b, c, d) &&
+                       !directions_lean_apart(*one.start_rail, b - a, d - c) &&
                        relate_directions(*first.line, GRX_PARALLEL, *second.line);
             return first.line->same_direction_label(*second.line) && dot(b - a, d - c) > 0.0 &&
                    relate_directions(*one.start_rail, GRX_PARALLEL, *one.end_rail);
@@ -179,7 +182,9 @@ private:
         });
         corners.for_each_repetition([this](corner top, corner bottom) {
             // The two corners lie on different sides of the diagonal between them.
-            if (cross(top.first->run(), top.second->run()) * cross(bottom.first->run(), bottom.second->run()) >= 0.0 ||
+            if (cross(top.first->run(), top.second->run()) *
+                        cross(bottom.first->run(), bottom.second->run()) >=
+                    0.0 ||
                 class_of(top.first->distance) == class_of(bottom.first->distance))
                 return false;
             for (const auto &[known, other] : {std::pair(top, bottom), {bottom, top}})
@@ -201,24 +206,28 @@ private:
             if (concentric.size() > CROWDED_LINK_COUNT || is_crowded(circle))
                 continue;
             for (g_node *other : concentric)
-                if (const link_end *other_touch = other->same_set(circle) ? nullptr : tangency_of(*other, far);
+                if (const link_end *other_touch =
+                        other->same_set(circle) ? nullptr : tangency_of(*other, far);
                     other_touch && !is_crowded(*other) && offsets_keep_tangency(touch, *other_touch) &&
-                    (place_of(circle) - place_of(*other)).length() < std::abs(radius_of(circle) - radius_of(*other)))
+                    (place_of(circle) - place_of(*other)).length() <
+                        std::abs(radius_of(circle) - radius_of(*other)))
                     extend_class(gap, circle, *other);
         }
     }
 
-    /// Two circles have one radius when a segment between them repeats their line of centres, or when radii to
-    /// the ends of a parallel of that line are equal.
+    /// Two circles have one radius when a segment between them repeats their line of centres, or when radii
+    /// to the ends of a parallel of that line are equal.
     void equal_radius_from_shared_distances(const stated_distance &distance) {
         if (!distance.joins_points())
             return;
         const concentric_classes &centres = facts_.centres();
         for (const auto [one, other] : circles_shifted_along(facts_, *distance.first, *distance.second))
-            if (share_class(&distance, lengths_.distance_between(*centres.centre_of(*one), *centres.centre_of(*other))))
+            if (share_class(&distance,
+                            lengths_.distance_between(*centres.centre_of(*one), *centres.centre_of(*other))))
                 equalise_radii(*one, *other);
 
-        for (const auto &[centre, end] : {std::pair(distance.first, distance.second), {distance.second, distance.first}})
+        for (const auto &[centre, end] :
+             {std::pair(distance.first, distance.second), {distance.second, distance.first}})
             if (g_node *circle = facts_.circle_through(*end, *centre))
                 equalise_along_parallel(distance, *circle, *centre, *end);
     }
@@ -258,8 +267,8 @@ private:
         }
     }
 
-    /// Two points of a line, equally far from a third one and on one side of it, are one point: if they lie on
-    /// one circle or ellipse as well, or on perpendiculars, which then are one line.
+    /// Two points of a line, equally far from a third one and on one side of it, are one point: if they lie
+    /// on one circle or ellipse as well, or on perpendiculars, which then are one line.
     void same_side_equal_distances() {
         findings_by_key<4, const segment *> alike;
         for (const segment &side : segments_)
@@ -273,8 +282,9 @@ private:
             g_node *second = facts_.line_through(*other->end, -one->line->direction_label);
             if (first && second)
                 identical.emplace_back(first, second);
-            else if (std::ranges::any_of(facts_.meeting_both(*one->end, *other->end, &g_node::has_position_kind),
-                                         [&](const g_node *curve) { return facts_.meet(*curve, *one->start); }))
+            else if (std::ranges::any_of(
+                         facts_.meeting_both(*one->end, *other->end, &g_node::has_position_kind),
+                         [&](const g_node *curve) { return facts_.meet(*curve, *one->start); }))
                 identical.emplace_back(one->end, other->end);
             return true;
         });
@@ -307,7 +317,8 @@ void join_ends(const d_node &distance, graph_contents &graph) {
     if (are_circles ? first.same_position_label(second) : first.same_kind(second))
         make_identical(first, second, graph);
     else
-        first.add_internal_constraint(are_circles ? GRX_TANGENT : GRX_COINCIDENT, second, graph.internal_d_list);
+        first.add_internal_constraint(are_circles ? GRX_TANGENT : GRX_COINCIDENT, second,
+                                      graph.internal_d_list);
 }
 
 /// When the ends of one member meet, those of all do.

@@ -41,7 +41,8 @@ equal_lengths::equal_lengths(const graph_contents &graph, const contact_facts &k
         g_node &first = facts.standing_for(*link->first_end_node());
         g_node &second = facts.standing_for(*link->second_end_node());
         if (&first != &second)
-            distances_.push_back({link, &first, &second, {between_rims(first, second), link->value_node_serial()}});
+            distances_.push_back(
+                {link, &first, &second, {between_rims(first, second), link->value_node_serial()}});
     }
     for (const stated_distance &distance : distances_) {
         records_[distance.measure.id].stated = &distance;
@@ -126,7 +127,9 @@ void equal_lengths::prune_implied_distances() {
     // The classes first, then the groups: what the distances that have stayed make equal.
     std::vector<int> parents(static_cast<std::size_t>(class_count) + records_.size());
     std::iota(parents.begin(), parents.end(), 0);
-    const auto root = [&parents](int id) { return find_root(id, [&](int of) -> int & { return parents[of]; }); };
+    const auto root = [&parents](int id) {
+        return find_root(id, [&](int of) -> int & { return parents[of]; });
+    };
     for (const auto &[rank, distance] : order) {
         d_node &connection = *distance->connection;
         const int group = group_of(distance->measure.id);

@@ -52,9 +52,9 @@ struct stated_distance {
 
 /// Which lengths of a partition the figure makes equal, whatever the classes say.
 ///
-/// Comparing each shared distance with each other one would cost the square of the sketch. So each gets all the
-/// names that the figure has for it (the gap of these two parallels, the radius of these equal circles ...), and
-/// lengths that share a name fall into one *group*.
+/// Comparing each shared distance with each other one would cost the square of the sketch. So each gets all
+/// the names that the figure has for it (the gap of these two parallels, the radius of these equal circles
+/// ...), and lengths that share a name fall into one *group*.
 class equal_lengths {
 public:
     enum naming_scope { PARALLELS_ONLY, ALL_FIGURES };
@@ -76,7 +76,9 @@ public:
     /// Between two lines, centres or one of each: a circle stands for its centre.
     int between(const g_node &first, const g_node &second) { return named(name_between(first, second)); }
     /// What a DISTANCE between the two measures.
-    int between_rims(const g_node &first, const g_node &second) { return named(name_of_distance(first, second)); }
+    int between_rims(const g_node &first, const g_node &second) {
+        return named(name_of_distance(first, second));
+    }
     /// A length that only fixed geometry has a say in.
     int of_fixed_value(double value);
     void equate(int one, int other);
@@ -133,8 +135,8 @@ class findings_by_key {
 public:
     void add(std::array<int, KeySize> key, Finding finding) { entries_.emplace_back(key, finding); }
 
-    /// Calls `compare` with each finding and one, then another, of its predecessors with the same key, until it
-    /// answers true. Only the first and the nearest are offered, which keeps the cost linear.
+    /// Calls `compare` with each finding and one, then another, of its predecessors with the same key, until
+    /// it answers true. Only the first and the nearest are offered, which keeps the cost linear.
     template <class Compare>
     void for_each_repetition(Compare compare) {
         constexpr std::size_t nearest = 3;

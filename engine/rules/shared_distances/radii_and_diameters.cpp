@@ -76,7 +76,8 @@ void radius_and_diameter_of_gap(equal_lengths &lengths, int id, g_node &first, g
     const g_node &near = from_second ? second : first, &far = from_second ? first : second;
     for (const g_node *circle : facts.meeting(near, &g_node::is_circle_kind)) {
         const vector2 centre = place_of(*circle);
-        const vector2 foot = centre + height_over(near, centre) * near.shape->line_direction().perpendicular();
+        const vector2 foot =
+            centre + height_over(near, centre) * near.shape->line_direction().perpendicular();
         if (facts.meet(*circle, far))
             name_as_diameter(lengths, id, *circle, height_over(far, foot));
         else if (centre_lies_on(facts, *circle, far))
@@ -87,7 +88,8 @@ void radius_and_diameter_of_gap(equal_lengths &lengths, int id, g_node &first, g
 }
 
 void radius_of_rim_distance(equal_lengths &lengths, int id, g_node &first, g_node &second) {
-    const bool is_ring = first.is_circle_kind() && second.is_circle_kind() && first.same_position_label(second);
+    const bool is_ring =
+        first.is_circle_kind() && second.is_circle_kind() && first.same_position_label(second);
     if (is_ring && first.radius_label != 0 && second.radius_label != 0) {
         const auto [low, high] = std::minmax(first.radius_label, second.radius_label);
         lengths.equate(id, lengths.named({WIDTH_OF_RING, low, high}));

@@ -31,7 +31,8 @@ void name_centres_of_fillets(equal_lengths &lengths, int id, g_node &first, g_no
 
 enum measured_from { FROM_CENTRES, FROM_RIMS };
 /// Mirror images, and the two halves of a MIDPOINT.
-void shared_distance_mirrored(equal_lengths &lengths, int id, g_node &first, g_node &second, measured_from ends);
+void shared_distance_mirrored(equal_lengths &lengths, int id, g_node &first, g_node &second,
+                              measured_from ends);
 void shared_distance_symmetric_points(equal_lengths &lengths, int id, g_node &first, g_node &second);
 
 // Equal circles, for the rule in the loop as well
@@ -52,7 +53,8 @@ struct shifted_circles {
     g_node *first, *second;
 };
 
-small_array<shifted_circles, 2> circles_shifted_along(const contact_facts &facts, g_node &first, g_node &second);
+small_array<shifted_circles, 2> circles_shifted_along(const contact_facts &facts, g_node &first,
+                                                      g_node &second);
 
 // Equalities that follow from others. They run after `prune_implied_distances`.
 
