@@ -56,5 +56,5 @@ expect_output(plain_host/plain_host "^\
 $")
 
 expect_output(plain_host/careless_host "^caught\nopen\n$")
-set(ENV{GRX_RESOLUTION} 0.01)
+set(ENV{GRX_RESOLUTION} 0.1)
 expect_output(plain_host/careless_host "^caught\nclosed\n$")

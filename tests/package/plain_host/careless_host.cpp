@@ -17,13 +17,13 @@ static void use_null_handle() {
     }
 }
 
-/// Two circles of radius 5 whose centres lie 10.001 apart meet only under a coarse resolution.
+/// Two circles of radius 5 whose centres lie 10.01 apart meet only under a coarse resolution.
 static void close_flat_triangle() {
     QEBQZModelH model = QEBQZOpenModel(1500, 1500, nullptr);
     QEBQZCartesianPointH left, right, apex;
     for (QEBQZCartesianPointH *point : {&left, &right, &apex})
         point->Create(model);
-    right->PutPoint({10.001, 0});
+    right->PutPoint({10.01, 0});
     apex->PutPoint({5, 1});
 
     double side = 5;
