@@ -1,8 +1,8 @@
 #include "tests/sketch_judge/verdict.h"
 
-#include "tests/sketch_judge/dice.h"
 #include "tests/support/jacobian.h"
 #include "tests/support/measures.h"
+#include "tests/support/neighbourhood.h"
 #include "tests/support/sketch_runner.h"
 
 #include <algorithm>
@@ -17,77 +17,9 @@ constexpr double near_move = 0.1;
 /// No detail of a figure is much smaller, so what collapses or changes sides moves farther than this.
 constexpr double far_move = 0.9;
 
-double largest_move(const configuration &from, const configuration &to) {
-    double largest = 0.0;
-    for (std::size_t i = 0; i < from.size(); ++i)
-        largest = std::max(largest, displacement(from[i], to[i]));
-    return largest;
-}
-
 configuration configuration_of(sketch &drawing) {
     return {drawing.geometries().begin(), drawing.geometries().end()};
 }
-
-/// The solutions around one solution. The null space alone cannot tell a freedom from a double root, nor see
-/// the freedom of what stands at the end of its travel; solving again from shaken starts can.
-class neighbourhood {
-public:
-    neighbourhood(const sketch_equations &equations, const configuration &solution)
-        : moves_(solution.size()), looseness_(solution.size()) {
-        const row_space span = equations.span_of_jacobian(solution);
-        is_independent_ = span.rank() == std::ssize(equations.jacobian(solution));
-        note(equations, span);
-        dice random(1);
-        for (int sample = 0; sample < sample_count && is_one_branch_; ++sample) {
-            matrix_row shake(static_cast<std::size_t>(equations.unknown_count()));
-            std::ranges::generate(shake, [&] { return random.real(-shake_width, shake_width); });
-            const auto other = equations.solution_near(equations.stepped(solution, shake));
-            const row_space other_span = other ? equations.span_of_jacobian(*other) : row_space();
-            is_one_branch_ = other && other_span.rank() == span.rank();
-            if (!is_one_branch_)
-                break;
-            note(equations, other_span);
-            for (std::size_t i = 0; i < solution.size(); ++i)
-                moves_[i] = std::max(moves_[i], displacement(solution[i], (*other)[i]));
-            has_double_root_ = has_double_root_ || !is_along_null_space(equations, solution, span, shake);
-        }
-    }
-
-    /// Where branches cross, what is loose depends on the branch.
-    bool is_one_branch() const { return is_one_branch_; }
-    /// Every vector of the null space is a freedom.
-    bool is_regular() const { return is_one_branch_ && !has_double_root_; }
-    /// No equation repeats others.
-    bool is_independent() const { return is_regular() && is_independent_; }
-    bool is_loose(std::size_t i) const { return looseness_[i] > 0.01 && moves_[i] > 0.02 * shake_width; }
-    bool is_determined(std::size_t i) const { return looseness_[i] < 1e-6 && moves_[i] < 1e-7; }
-    bool is_all_determined() const {
-        return std::ranges::all_of(looseness_, [](double share) { return share < 1e-6; });
-    }
-
-private:
-    static constexpr int sample_count = 3;
-    static constexpr double shake_width = 0.05;
-
-    void note(const sketch_equations &equations, const row_space &span) {
-        for (std::size_t i = 0; i < looseness_.size(); ++i)
-            looseness_[i] = std::max(looseness_[i], equations.looseness(span, i));
-    }
-
-    /// A step in the null space leaves the solutions by its square only, unless it leaves a double root.
-    static bool is_along_null_space(const sketch_equations &equations, const configuration &solution,
-                                    const row_space &span, const matrix_row &shake) {
-        matrix_row step = span.part_in_null_space(shake);
-        for (double &entry : step)
-            entry *= 0.02;
-        const configuration start = equations.stepped(solution, step);
-        const auto back = equations.solution_near(start);
-        return back && largest_move(start, *back) < 0.02 * largest_move(solution, start) + 1e-9;
-    }
-
-    std::vector<double> moves_, looseness_;
-    bool is_one_branch_ = true, has_double_root_ = false, is_independent_ = false;
-};
 
 bool is_blamed(d_status_code status) { return status >= D_OVER_DEFINED && status < D_NOT_SOLVED; }
 

@@ -9,6 +9,7 @@
 #include "solver/QEBQZConstraintFactory.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/QEBQZEditor.h"
+#include "tests/support/model_equations.h"
 
 #include <gtest/gtest.h>
 
@@ -33,15 +34,6 @@ inline ::testing::AssertionResult is_near(const QEBQZMathPoint &found, const QEB
 
 inline ::testing::AssertionResult is_at(const QEBQZCartesianPointH &point, double x, double y) {
     return is_near(point->GetPoint(), {x, y});
-}
-
-inline std::vector<QEBQZElementH> members_of(const QEBQZWorkSetH &work_set,
-                                             const QEBQZType &kind = QEBQZElement_Type) {
-    std::vector<QEBQZElementH> members;
-    for (QEBQZWorkSetIterator member(work_set); member();)
-        if (member.key()->IsKindOf(kind))
-            members.push_back(member.key());
-    return members;
 }
 
 /// An open model, and the short forms in which a host would draw in it.

@@ -1,5 +1,7 @@
 // A host that does anything at any time, also from inside its callbacks. The sanitizers watch the memory, and
-// whatever is reported solved is measured with formulas that know nothing of the library.
+// whatever is reported solved is measured with formulas that know nothing of the library. The same formulas
+// tell what is loose, how far a slight error has to move the drawing, and whether a drag can reach its
+// target.
 //
 // RANDOM_HOST_SEEDS="first count" runs other sessions, and names each before it starts.
 
@@ -7,7 +9,7 @@
 
 #include "solver/QEBQZDistance.h"
 #include "solver/QEBQZLength.h"
-#include "tests/support/measures.h"
+#include "tests/support/neighbourhood.h"
 #include "tests/support/random_construction.h"
 
 #include <array>
@@ -19,131 +21,8 @@
 namespace sketch_solver::testing_host {
 namespace {
 
-// ==== Measuring ====
-
 /// Ten times the resolution of a sketch.
 constexpr double tolerance = 1e-3;
-
-bool is_kind(const QEBQZObjectH &object, const QEBQZType &type) {
-    return !object.IsNull() && object->IsKindOf(type);
-}
-
-vector2 plain(const QEBQZMathVector &vector) { return {vector.GetX(), vector.GetY()}; }
-
-test::figure figure_of(const QEBQZElementH &geometry) {
-    if (is_kind(geometry, QEBQZCartesianPoint_Type))
-        return {GRX_POINT, plain(QEBQZCartesianPointH(geometry)->GetPoint())};
-    if (const QEBQZLineBdH line = geometry; is_kind(geometry, QEBQZLineBd_Type))
-        return {GRX_LINE, plain(line->GetOrigin()), plain(line->GetDirection())};
-    const QEBQZEllipseBdH round = geometry;
-    if (is_kind(geometry, QEBQZCircleBd_Type))
-        return {GRX_CIRCLE, plain(round->GetCenter()), {1, 0}, round->GetMajorRadius()};
-    return {GRX_ELLIPSE, plain(round->GetCenter()), plain(round->GetDirection()), round->GetMajorRadius(),
-            round->GetMinorRadius()};
-}
-
-/// The elements of a constraint; for a length and a mid-point also the points that limit its line.
-std::vector<QEBQZElementH> geometries_of(const QEBQZConstraintH &constraint) {
-    std::vector<QEBQZElementH> tied{constraint->GetElem1(), constraint->GetElem2(), constraint->GetElem3()};
-    std::erase(tied, NULL_handler);
-    if (constraint->GetCstType() == Length || constraint->GetCstType() == MidPoint)
-        for (const QEB2DCstType limit : {RelimitBegin, RelimitEnd})
-            if (const QEBQZConstraintH tie = QEBQZConstraintIterator::Find(tied[0], limit); !tie.IsNull())
-                tied.push_back(tie->GetElem2());
-    return tied;
-}
-
-/// By how much a driving constraint is missed; NaN when that cannot be measured.
-double miss_of(const QEBQZConstraintH &constraint) {
-    std::vector<test::geometry> figures;
-    for (const QEBQZElementH &geometry : geometries_of(constraint))
-        static_cast<test::figure &>(figures.emplace_back()) = figure_of(geometry);
-
-    test::dimension measured;
-    measured.value = constraint->GetValue();
-    measured.may_be_mirrored = true;
-    test::geometry along;
-    if (!constraint->GetDirection().Erased()) {
-        static_cast<test::figure &>(along) = figure_of(constraint->GetDirection());
-        measured.direction_kind = GRX_PARALLEL_TO_LINE;
-        measured.direction_line = &along;
-    }
-    const auto miss_as = [&](dimension_type_code type, std::size_t first = 0) {
-        measured.type = type;
-        for (std::size_t i = first; i < figures.size(); ++i)
-            measured.ends.push_back(&figures[i]);
-        return test::violation(measured);
-    };
-    const auto gap = [&](const QEBQZMathPoint &end) { return (plain(end) - figures[1].position).length(); };
-
-    const QEBQZCurveBdH curve = constraint->GetElem1();
-    switch (constraint->GetCstType()) {
-    case Distance:
-        return miss_as(GRX_DISTANCE);
-    case Length:
-        return figures.size() == 3 ? miss_as(GRX_DISTANCE, 1) : HUGE_VAL;
-    case Angle:
-        return miss_as(GRX_ANGLE);
-    case Radius:
-    case MajorRadius:
-        return miss_as(GRX_RADIUS);
-    case MinorRadius:
-        return miss_as(GRX_MINOR_RADIUS);
-    case Concentricity:
-        return miss_as(GRX_CONCENTRIC);
-    case Parallelism:
-        return miss_as(GRX_PARALLEL);
-    case Perpendicularity:
-        return miss_as(GRX_PERPENDICULAR);
-    case Coincidence:
-        return miss_as(GRX_COINCIDENT);
-    case Tangency:
-        return miss_as(GRX_TANGENT);
-    case Symmetry:
-        return miss_as(GRX_SYMMETRIC);
-    case EquidistantPoint:
-        return miss_as(GRX_MIDPOINT);
-    case RelimitBegin:
-        return gap(curve->GetBegin());
-    case RelimitEnd:
-        return gap(curve->GetEnd());
-    case MidPoint:
-        return figures.size() == 4 ? std::abs((figures[1].position - figures[2].position).length() -
-                                              (figures[1].position - figures[3].position).length())
-                                   : HUGE_VAL;
-    default:
-        return 0;
-    }
-}
-
-std::string describe(const QEBQZModelH &model) {
-    const std::vector<QEBQZElementH> members = members_of(model);
-    const auto number = [&](const QEBQZElementH &element) {
-        return std::ranges::find(members, element) - members.begin();
-    };
-    std::ostringstream text;
-    text.precision(12);
-    for (const QEBQZElementH &member : members) {
-        if (!member->GetNode())
-            continue;
-        text << number(member) << ' ' << static_cast<char *>(member->Type());
-        if (const QEBQZConstraintH constraint = member; is_kind(member, QEBQZConstraint_Type)) {
-            for (const QEBQZElementH &geometry : geometries_of(constraint))
-                text << ' ' << number(geometry);
-            if (!constraint->GetDirection().Erased())
-                text << " along " << number(constraint->GetDirection());
-            if (constraint->GetCstMode() == Driving)
-                text << " = " << constraint->GetValue();
-        } else {
-            for (const double coordinate : figure_of(member).numbers())
-                text << ' ' << coordinate;
-        }
-        text << " reads " << static_cast<int>(member->GetDiagnostic()) << '\n';
-    }
-    return text.str();
-}
-
-// ==== The host ====
 
 class random_host {
 public:
@@ -179,15 +58,15 @@ public:
             {5, &random_host::edit},   {4, &random_host::redraw},     {4, &random_host::juggle_handles},
             {12, &random_host::solve}, {6, &random_host::modify},     {5, &random_host::drag},
             {2, &random_host::move},   {2, &random_host::exclude},    {2, &random_host::juggle_editors},
-            {1, &random_host::reopen}, {3, &random_host::enquire},
+            {1, &random_host::reopen}, {3, &random_host::enquire},    {6, &random_host::examine},
         };
-        int lot = static_cast<int>(dice_.below(100));
+        int lot = static_cast<int>(dice_.below(106));
         for (const deed &candidate : deeds)
             if ((lot -= candidate.weight) < 0)
                 return (this->*candidate.work)();
     }
 
-    static inline long measured_constraints = 0;
+    static inline long measured_constraints = 0, judged_sketches = 0, judged_drags = 0;
 
 private:
     // Callbacks
@@ -571,6 +450,96 @@ private:
             [&] { return editor(index).Transform(moved, motions.data(), major, nullptr, mode, again); });
     }
 
+    // Judging a solved sketch by equations of our own
+
+    /// Far above the resolution, and far below the size of any detail.
+    static constexpr double slight = 0.01;
+
+    void examine() {
+        const std::size_t index = any_model();
+        const QEBQZModelH model = models_[index];
+        if (meddles_ || is_reckless_ || model.Erased())
+            return;
+        // A drag leaves the diagnostics as they were, and an unchanged sketch is not solved again.
+        model->MarkForRebuild();
+        if (solve_model(index) != S_OK)
+            return;
+        const model_equations stated(model);
+        const std::optional<test::sketch_equations> system = stated.solved_system();
+        if (!system || stated.elements().empty())
+            return;
+        const test::neighbourhood around(*system, system->drawn());
+        if (!around.is_regular())
+            return;
+        ++judged_sketches;
+        SCOPED_TRACE(describe(model));
+        expect_definedness(stated, around);
+
+        const std::size_t chosen = dice_.below(stated.elements().size());
+        if (stated.is_fixed(chosen) || !around.is_independent())
+            return;
+        if (dice_.one_in(2))
+            expect_drag_to_arrive(editor(index), stated, chosen);
+        else
+            expect_to_stay_near(editor(index), stated, chosen);
+    }
+
+    static void expect_definedness(const model_equations &stated, const test::neighbourhood &around) {
+        for (std::size_t i = 0; i < stated.elements().size(); ++i) {
+            if (stated.is_fixed(i))
+                continue;
+            const QEB2DCstDiag read = stated.elements()[i]->GetDiagnostic();
+            EXPECT_FALSE(read == WellDefined && around.is_loose(i)) << "geometry " << i << " can move";
+            EXPECT_FALSE(read == UnderDefined && around.is_determined(i))
+                << "geometry " << i << " cannot move";
+        }
+    }
+
+    void expect_drag_to_arrive(QEBQZEditor &dragging, const model_equations &stated, std::size_t chosen) {
+        const QEBQZElementH element = stated.elements()[chosen];
+        const test::configuration before = stated.present();
+        const vector2 shift = dice_.within(slight);
+        test::figure target = before[chosen];
+        target.position = target.position + shift;
+        // A circle with no constraint to other geometry takes no radius.
+        const bool resizes = target.kind == GRX_CIRCLE &&
+                             std::ranges::any_of(members_of(element->GetModel(), QEBQZConstraint2_Type),
+                                                 [&](const QEBQZConstraintH constraint) {
+                                                     return constraint->GetElem1() == element ||
+                                                            constraint->GetElem2() == element;
+                                                 });
+        target.radius += resizes ? slight : 0.0;
+        const std::optional<test::configuration> reached = stated.solution_with(chosen, target);
+        if (target.kind == GRX_ELLIPSE || !reached || test::largest_move(before, *reached) > 10 * slight)
+            return;
+        // A reference holds against a drag even when the host has taken it out of the solver.
+        if (dragging.SetGroup({element}, 0) != S_OK)
+            return;
+
+        ++judged_drags;
+        QEBQZMathTransformation motion(QEBQZMathVector(shift.x, shift.y));
+        const QEB2DSolvingMode mode = QEB2DSolvingMode(dice_.below(3));
+        EXPECT_EQ(dragging.Transform(motion, mode, resizes ? &target.radius : nullptr), S_OK);
+        EXPECT_LT(test::displacement(target, figure_of(element)), tolerance)
+            << "geometry " << chosen << " was dragged in mode " << static_cast<int>(mode) << " by " << shift.x
+            << ' ' << shift.y;
+        dragging.ResetGroup();
+    }
+
+    void expect_to_stay_near(QEBQZEditor &solving, const model_equations &stated, std::size_t chosen) {
+        const QEBQZElementH element = stated.elements()[chosen];
+        if (!is_kind(element, QEBQZCartesianPoint_Type))
+            return;
+        const test::configuration before = stated.present();
+        const vector2 place = before[chosen].position + dice_.within(slight);
+        QEBQZCartesianPointH(element)->PutPoint({place.x, place.y});
+        const QEB2DSolvingMode mode = QEB2DSolvingMode(dice_.below(3));
+        EXPECT_EQ(solving.Evaluate({}, 0, mode), S_OK) << "geometry " << chosen << " is slightly off";
+        EXPECT_LT(test::largest_move(before, stated.present()), 100 * slight)
+            << "geometry " << chosen << " was redrawn at " << place.x << ' ' << place.y
+            << " and solved in mode " << static_cast<int>(mode);
+    }
+
     static inline random_host *running_ = nullptr;
 
     test::dice dice_;
@@ -601,6 +570,9 @@ TEST(any_host, gets_no_crash_no_leak_and_no_false_success) {
     }
     EXPECT_TRUE(asked || random_host::measured_constraints > 20 * static_cast<long>(count))
         << "too little was solved to tell: " << random_host::measured_constraints;
+    EXPECT_TRUE(asked || (random_host::judged_sketches > 100 && random_host::judged_drags > 20))
+        << "too little was judged to tell: " << random_host::judged_sketches << " sketches, "
+        << random_host::judged_drags << " drags";
 }
 
 } // namespace

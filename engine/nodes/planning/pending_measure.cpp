@@ -50,16 +50,19 @@ double extent_of_neighbours(const g_node &line) {
     return box.count_above_one() ? box.largest_side() : 0.0;
 }
 
-/// The angle at which two links hold a geometry does not tell all. A line through two supports that lie close
-/// together swings far for a slight move of one, and takes along what is placed on it.
-double measure_with_leverage(const pair_move &first, const pair_move &second, const g_node &geometry) {
+/// The angle at which two links hold a geometry does not tell all. A line or a free circle through two
+/// supports that lie close together swings far for a slight move of one, and takes along what is placed on
+/// it.
+double measure_with_leverage(const pair_move &first, const pair_move &second, const g_node &geometry,
+                             bool chooses_radius) {
     constexpr double harmless_leverage = 4.0;
-    const double measure = curve_pair_measure(first, second);
-    if (!geometry.is_line() || first.second->folded_kind() != GRX_POINT ||
+    const double measure = chooses_radius ? pair_measure(first, second) : curve_pair_measure(first, second);
+    if (!(geometry.is_line() || chooses_radius) || first.second->folded_kind() != GRX_POINT ||
         second.second->folded_kind() != GRX_POINT)
         return measure;
     const double steady_reach = harmless_leverage * (first.position() - second.position()).length();
-    const double reach = extent_of_neighbours(geometry);
+    const double reach =
+        geometry.is_line() ? extent_of_neighbours(geometry) : geometry.shape->circle_radius();
     return reach > steady_reach ? measure * steady_reach / reach : measure;
 }
 
@@ -149,12 +152,10 @@ double two_link_measure(g_node &geometry, const link_end &first, const link_end 
     const bool chooses_radius = geometry.local_code == LOCAL_GROUP
                                     ? geometry.free_circle_group_test(geometry.placement_variant)
                                     : geometry.is_free_circle();
-    if (!chooses_radius)
-        return measure_with_leverage(move_of(first), move_of(second), geometry);
-    if (one.freedoms_taken + other.freedoms_taken == geometry.freedoms ||
-        first.treats_node_as_point() != second.treats_node_as_point())
+    if (chooses_radius && (one.freedoms_taken + other.freedoms_taken == geometry.freedoms ||
+                           first.treats_node_as_point() != second.treats_node_as_point()))
         return held_at_right_angles;
-    return pair_measure(move_of(first), move_of(second));
+    return measure_with_leverage(move_of(first), move_of(second), geometry, chooses_radius);
 }
 
 double four_distance_measure(const g_node &point, const link_stack &links) {
@@ -210,8 +211,7 @@ double mirror_pair_measure(g_node &geometry) {
     solve_geometry_copy second_far;
     const pair_move first = carried_move(*pair.links.get(0), first_far);
     const pair_move second = carried_move(*pair.links.get(1), second_far);
-    return geometry.is_free_circle() ? pair_measure(first, second)
-                                     : measure_with_leverage(first, second, geometry);
+    return measure_with_leverage(first, second, geometry, geometry.is_free_circle());
 }
 
 template <connection_aspect Aspect>

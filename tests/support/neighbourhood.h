@@ -1,0 +1,39 @@
+#pragma once
+
+#include "tests/support/jacobian.h"
+
+#include <algorithm>
+
+namespace sketch_solver::test {
+
+double largest_move(const configuration &from, const configuration &to);
+
+/// The solutions around one solution. The null space alone cannot tell a freedom from a double root, nor see
+/// the freedom of what stands at the end of its travel; solving again from shaken starts can.
+class neighbourhood {
+public:
+    neighbourhood(const sketch_equations &equations, const configuration &solution);
+
+    /// Where branches cross, what is loose depends on the branch.
+    bool is_one_branch() const { return is_one_branch_; }
+    /// Every vector of the null space is a freedom.
+    bool is_regular() const { return is_one_branch_ && !has_double_root_; }
+    /// No equation repeats others.
+    bool is_independent() const { return is_regular() && is_independent_; }
+    bool is_loose(std::size_t i) const { return looseness_[i] > 0.01 && moves_[i] > 0.02 * shake_width; }
+    bool is_determined(std::size_t i) const { return looseness_[i] < 1e-6 && moves_[i] < 1e-7; }
+    bool is_all_determined() const {
+        return std::ranges::all_of(looseness_, [](double share) { return share < 1e-6; });
+    }
+
+private:
+    static constexpr int sample_count = 3;
+    static constexpr double shake_width = 0.05;
+
+    void note(const sketch_equations &equations, const row_space &span);
+
+    std::vector<double> moves_, looseness_;
+    bool is_one_branch_ = true, has_double_root_ = false, is_independent_ = false;
+};
+
+} // namespace sketch_solver::test
