@@ -10,6 +10,13 @@
 namespace sketch_solver {
 namespace {
 
+bool are_all_pruned(const link_list &links) {
+    for (const link_end *end : links.all())
+        if (end->connection()->state != PRUNED)
+            return false;
+    return true;
+}
+
 /// A geometry's classification depends on the other connections of its value only when they are so few that
 /// it, or a small cluster around it, could hold them all. Beyond that there is no need to ask it again.
 constexpr int most_connections_of_one_placement = 16;
@@ -130,6 +137,9 @@ bool value_node::finish_solution(const finish_options &options) {
     mark_under_defined();
     if (options.refresh)
         mark_scale_dependent();
+    // With all its connections pruned the value places nothing, and their geometry may not be solved yet.
+    if (are_all_pruned(value_links))
+        return true;
     const std::optional<double> measured = measure_value();
     value = measured.value_or(value);
     return measured.has_value();
