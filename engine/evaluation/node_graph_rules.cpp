@@ -202,7 +202,7 @@ private:
 
     void label_classes() {
         if (!std::exchange(has_fixed_directions_, true))
-            relate_fixed_directions_and_centres(geometries_, fixed_relation_list_);
+            relate_fixed_directions_and_centres(geometries_, fixed_relation_list_, include_unlinked_);
         const class_counts counts = number_label_classes(geometries_, include_unlinked_);
         has_label_classes_ = counts.classes > 0;
         graph_.class_count_ = counts.classes + counts.perpendicular_classes;

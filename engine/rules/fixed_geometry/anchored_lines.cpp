@@ -3,6 +3,7 @@
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/placement/geometry/geometry_tests.h"
 #include "engine/rules/connections/link_searches.h"
+#include "engine/rules/fixed_geometry/rigid_groups.h"
 #include "engine/rules/fixed_geometry/shape_keys.h"
 
 #include <algorithm>
@@ -80,7 +81,7 @@ std::vector<disc> identity_keys(const std::vector<g_node *> &geometries) {
 } // namespace
 
 bool stays_put(const g_node &geometry) {
-    return geometry.is_plainly_fixed() && geometry.record_code() == DRAG_RECORD_NONE &&
+    return geometry.is_plainly_fixed() && geometry.record_code() == DRAG_RECORD_NONE && !is_drag_handle(geometry) &&
            geometry.shape->is_in_range();
 }
 

@@ -4,6 +4,7 @@
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/placement/geometry/geometry_tests.h"
+#include "engine/rules/fixed_geometry/rigid_groups.h"
 #include "engine/rules/fixed_geometry/shape_keys.h"
 
 #include <algorithm>
@@ -11,7 +12,12 @@
 namespace sketch_solver {
 namespace {
 
-using geometry_group = std::vector<g_node *>;
+d_node &add_flagged_internal_d(g_node &first, g_node &second, dimension_type_code type, node_list &relations) {
+    // The labels are not merged: they are made anew before anything reads them.
+    d_node &relation = *first.add_internal_d(second, type, relations, nullptr, false);
+    relation.flags |= D_OUT_OF_PLAY;
+    return relation;
+}
 
 /// Offers each geometry in turn to the later ones that are still unrelated; `relate` answers whether it has
 /// dealt with the pair. Only geometries whose keys agree within `tolerance` are offered to each other.
@@ -59,7 +65,7 @@ void relate_coincident_in_group(const geometry_group &group, node_list &relation
         d_node *last = &add_flagged_internal_d(centre, other, GRX_COINCIDENT, relations);
         if (centre.is_line())
             last = &add_flagged_internal_d(centre, other, GRX_PARALLEL, relations);
-        last->set_state(BETWEEN_FIXED);
+        last->set_state(centre.is_held() && other.is_held() ? BETWEEN_FIXED : BETWEEN_SET_MEMBERS);
         return true;
     });
 }
@@ -104,43 +110,70 @@ geometry_group one_of_each_identity_group(const geometry_group &group) {
     return chosen;
 }
 
+/// None of a set that is fixed throughout: its members are related with the rest of the fixed geometry.
+geometry_group movable_members(const geometry_group &members) {
+    const auto is_fixed = [](const g_node *member) { return member->effective_fix_state() == FIX_FIXED; };
+    return std::ranges::all_of(members, is_fixed) ? geometry_group() : members;
+}
+
+bool stays(const g_node &geometry) { return geometry.is_plainly_fixed() && geometry.record_code() == DRAG_RECORD_NONE; }
+
+bool is_shifted(const g_node &geometry) { return geometry.is_plainly_fixed() && geometry.drag_type() == GRX_DT_TRANSLATION; }
+
 } // namespace
 
-std::array<geometry_group, 2> fixed_groups(const node_list &geometries) {
-    geometry_group staying, moved_as_one;
+rigid_groups::rigid_groups(const node_list &geometries) {
+    geometry_group staying_members;
     for (g_node *geometry : geometries.members<g_node>()) {
-        if (!geometry->is_plainly_fixed() || geometry->is_set_node() || !geometry->shape->is_in_range())
-            continue;
-        if (geometry->record_code() == DRAG_RECORD_NONE)
-            staying.push_back(geometry);
-        else if (geometry->record_code() == DRAG_RECORD_ONE_MATRIX)
-            moved_as_one.push_back(geometry);
+        if (const node_list *members = geometry->member_list()) {
+            geometry_group &own = sets.emplace_back();
+            for (g_node *member : members->members<g_node>()) {
+                if (member->is_auxiliary_node() || !member->shape->is_in_range())
+                    continue;
+                own.push_back(member);
+                if (stays(*geometry) || (stays(*member) && !geometry->drag))
+                    staying_members.push_back(member);
+                else if (is_shifted(*geometry) || is_shifted(*member))
+                    translated.push_back(member);
+            }
+            std::ranges::reverse(own);
+        } else if (geometry->is_plainly_fixed() && !is_drag_handle(*geometry) && geometry->shape->is_in_range()) {
+            if (stays(*geometry))
+                staying.push_back(geometry);
+            else if (geometry->record_code() == DRAG_RECORD_ONE_MATRIX)
+                moved_as_one.push_back(geometry);
+        }
     }
     std::ranges::reverse(staying);
     std::ranges::reverse(moved_as_one);
-    return {std::move(staying), std::move(moved_as_one)};
-}
-
-d_node &add_flagged_internal_d(g_node &first, g_node &second, dimension_type_code type,
-                               node_list &relations) {
-    // The labels are not merged: they are made anew before anything reads them.
-    d_node &relation = *first.add_internal_d(second, type, relations, nullptr, false);
-    relation.flags |= D_OUT_OF_PLAY;
-    return relation;
+    staying.insert(staying.end(), staying_members.rbegin(), staying_members.rend());
 }
 
 void relate_coincident_fixed_geometry(const node_list &geometries, node_list &relations) {
-    for (const geometry_group &group : fixed_groups(geometries))
-        relate_coincident_in_group(group, relations);
+    const rigid_groups groups(geometries);
+    relate_coincident_in_group(groups.staying, relations);
+    relate_coincident_in_group(groups.moved_as_one, relations);
+    for (const geometry_group &members : groups.sets)
+        relate_coincident_in_group(movable_members(members), relations);
 }
 
-void relate_fixed_directions_and_centres(const node_list &geometries, node_list &relations) {
-    const auto [staying, moved_as_one] = fixed_groups(geometries);
-    const geometry_group distinct = one_of_each_identity_group(staying);
+void relate_fixed_directions_and_centres(const node_list &geometries, node_list &relations, bool include_unlinked) {
+    const auto takes_part = [include_unlinked](const g_node &geometry) {
+        return geometry.is_plainly_fixed() ||
+               (geometry.effective_fix_state() != FIX_FROZEN && (include_unlinked || geometry.links.active() > 0));
+    };
+    const rigid_groups groups(geometries);
+    geometry_group distinct = select(one_of_each_identity_group(groups.staying), takes_part);
     relate_centres_in_group(distinct, relations);
+    std::ranges::copy(select(groups.translated, takes_part), std::back_inserter(distinct));
     relate_directions_in_group(distinct, relations);
-    relate_directions_in_group(moved_as_one, relations);
-    relate_centres_in_group(moved_as_one, relations);
+    relate_directions_in_group(groups.moved_as_one, relations);
+    relate_centres_in_group(groups.moved_as_one, relations);
+    for (const geometry_group &members : groups.sets) {
+        const geometry_group related = select(movable_members(members), takes_part);
+        relate_directions_in_group(related, relations);
+        relate_centres_in_group(related, relations);
+    }
 }
 
 } // namespace sketch_solver

@@ -4,6 +4,7 @@
 #include "engine/graph/list_traversals.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/placement/geometry/geometry_moves.h"
+#include "engine/rules/fixed_geometry/rigid_groups.h"
 
 #include <algorithm>
 
@@ -108,7 +109,7 @@ void rigid_placement::touch(g_node &geometry) {
 void rigid_placement::place_from_fixed(const node_list &geometries) {
     std::vector<g_node *> fixed;
     for_each_node(geometries, [&](g_node &geometry) {
-        if (!geometry.is_auxiliary_node() && geometry.effective_fix_state() == FIX_FIXED) {
+        if (!geometry.is_auxiliary_node() && geometry.effective_fix_state() == FIX_FIXED && !is_drag_handle(geometry)) {
             touch(geometry);
             geometry.number = KNOWN_IDENTITY;
             fixed.push_back(&geometry);
