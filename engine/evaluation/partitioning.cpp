@@ -84,7 +84,7 @@ private:
     void relate_fixed_geometry() {
         relate_coincident_fixed_geometry(main_.unknown_list, main_.internal_d_list);
         relate_fixed_incidences(main_.unknown_list, main_.internal_d_list);
-        relate_fixed_directions_and_centres(main_.unknown_list, main_.internal_d_list);
+        relate_fixed_directions_and_centres(main_.unknown_list, main_.internal_d_list, false);
     }
 
     void collect_components(component_collector::line_policy policy) {

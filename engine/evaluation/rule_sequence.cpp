@@ -3,6 +3,7 @@
 #include "engine/base/abort_check.h"
 #include "engine/rules/connections/connection_rules.h"
 #include "engine/rules/connections/link_searches.h"
+#include "engine/rules/curves/curve_rules.h"
 #include "engine/rules/fixed_geometry/fixed_geometry_rules.h"
 #include "engine/rules/identity/identity_rules.h"
 #include "engine/rules/incidence/incidence_rules.h"
@@ -68,7 +69,7 @@ bool rule_sequence::reduce_drawn_geometry() {
     attempt(always, rule_connection_identities);
 
     attempt(census_.circle_count + census_.ellipse_count > 0, rule_implied_perpendicular);
-    // not handled yet: rule_ellipse_configurations
+    attempt(census_.ellipse_count > 0, rule_ellipse_configurations, rule_mode::add);
     // not handled yet: rule_equal_parameter_links
     attempt(census_.midpoint_spoke_count > 0, rule_midpoint_parallel);
 
@@ -99,7 +100,7 @@ bool rule_sequence::reduce_drawn_geometry() {
 
 void rule_sequence::prune_moved_geometry() {
     prune(census_.fixed_count > 0, refresh_listed_connections);
-    // not handled yet: rule_ellipse_configurations, pruning only
+    prune(census_.ellipse_count > 0, rule_ellipse_configurations, rule_mode::prune_only);
     // not handled yet: prune_curve_parameter_links
 
     prune(census_.circle_count + census_.ellipse_count > 0, prune_circle_line_redundancies);

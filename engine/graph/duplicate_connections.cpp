@@ -1,11 +1,14 @@
 #include "engine/graph/duplicate_connections.h"
 
+#include "engine/base/angles.h"
 #include "engine/base/solving_context.h"
+#include "engine/graph/p_node.h"
 #include "engine/graph/symmetry_queries.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/g_node/group_links.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/placement/geometry/closest_points.h"
+#include "engine/placement/geometry/geometry_tests.h"
 
 #include <algorithm>
 #include <utility>
@@ -94,11 +97,12 @@ private:
         return true;
     }
 
-    void prune_between(g_node &first, g_node &second) {
+    /// `mirror` is the axis that has led here, if one has.
+    void prune_between(g_node &first, g_node &second, const g_node *mirror = nullptr) {
         d_node *duplicate = find_duplicate(subject_, first, second);
-        // not handled yet: two fixed parameters of ellipses that name mirrored points
         if (duplicate && !is_kept(*duplicate) && same_help_choice(subject_, *duplicate) &&
-            !duplicate->has_flag(D_PARAMETER_NODES))
+            (!duplicate->has_flag(D_PARAMETER_NODES) ||
+             (mirror && ellipse_parameters_agree(subject_, *duplicate, *mirror))))
             duplicate->retire(PRUNED);
     }
 
@@ -125,14 +129,18 @@ private:
 
     void step_through_symmetries(g_node &first, g_node &second) {
         const ptr_stack<link_end> of_first = whole_symmetries(first), of_second = whole_symmetries(second);
-        const auto try_pair = [this](g_node *one, g_node *other) {
+        const auto try_pair = [this](g_node *one, g_node *other, const g_node &axis) {
             if (one && other && reach(*one, *other))
-                prune_between(*one, *other);
+                prune_between(*one, *other, &axis);
         };
-        for (const link_end *spoke : of_second)
-            try_pair(image_in(*spoke->dimension()->third_geometry(), first, {}), spoke->other_node());
-        for (const link_end *spoke : of_first)
-            try_pair(spoke->other_node(), image_in(*spoke->dimension()->third_geometry(), second, of_second));
+        for (const link_end *spoke : of_second) {
+            const g_node &axis = *spoke->dimension()->third_geometry();
+            try_pair(image_in(axis, first, {}), spoke->other_node(), axis);
+        }
+        for (const link_end *spoke : of_first) {
+            const g_node &axis = *spoke->dimension()->third_geometry();
+            try_pair(spoke->other_node(), image_in(axis, second, of_second), axis);
+        }
     }
 
     void step_over_shared_offsets(g_node &first, g_node &second) {
@@ -198,6 +206,22 @@ bool same_help_choice(const d_node &original, const d_node &candidate) {
     if (original.help_choice() != candidate.help_choice())
         return candidate.help_case() == HELP_CHOICE_NONE;
     return original.help_choice() == HELP_CHOICE_NONE || original.help_choice() == HELP_CHOICE_ONE_SIDE;
+}
+
+bool ellipse_parameters_agree(const d_node &original, const d_node &candidate, const g_node &axis) {
+    const auto fixed_parameter = [](const d_node &connection) -> const p_node * {
+        const std::vector<p_node *> nodes = p_nodes_of(connection);
+        return nodes.size() == 1 && nodes[0]->is_fixed() && nodes[0]->curve.kind() == GRX_ELLIPSE ? nodes[0]
+                                                                                                  : nullptr;
+    };
+    const p_node *own = fixed_parameter(original), *theirs = fixed_parameter(candidate);
+    if (!own || !theirs)
+        return false;
+    // A reflection reverses the sense in which the parameter runs.
+    const solve_geometry &image = *theirs->curve.shape;
+    const bool is_turned =
+        dot(mirror_in_line(own->curve.shape->direction(), *axis.shape), image.direction()) < 0.0;
+    return image.same_point_at((is_turned ? half_turn : 0.0) - own->parameter(), theirs->parameter());
 }
 
 bool visited_pairs::pair_not_visited(const g_node &first, const g_node &second) const {

@@ -19,6 +19,9 @@ d_node *find_duplicate(const d_node &original, g_node &first, g_node &second);
 /// Whether help points cannot make `candidate` mean another place than the image of `original`.
 bool same_help_choice(const d_node &original, const d_node &candidate);
 
+/// Whether each holds one fixed parameter of an ellipse, and these name mirror images in `axis`.
+bool ellipse_parameters_agree(const d_node &original, const d_node &candidate, const g_node &axis);
+
 /// The pairs of rigid groups that a walk over images has been at, in either order.
 class visited_pairs {
 public:

@@ -6,8 +6,8 @@
 
 namespace sketch_solver {
 
-/// States the directions, centres and radii that points held at the vertices of an ellipse imply. Run once more
-/// without adding, it prunes what these then make surplus.
+/// States the directions, centres and radii that points held at the vertices of an ellipse imply. Run once
+/// more without adding, it prunes what these then make surplus.
 bool rule_ellipse_configurations(graph_contents &graph, rule_mode mode);
 
 /// Prunes the incidences that follow from the symmetry of the ellipse about its centre and its axes.

@@ -17,10 +17,12 @@ void prune_ellipse_vertex_contact(g_node &ellipse, link_end &on_ellipse) {
     for (const auto [circle, on_circle] : few_circles_through(point)) {
         for (const auto [axis, on_axis] : few_lines_through(point)) {
             figure f{&on_ellipse, &on_axis};
-            if (!circle.same_position_label(ellipse) || !share_direction_class(axis, ellipse) || !f.through_centre(&axis, &ellipse))
+            if (!circle.same_position_label(ellipse) || !share_direction_class(axis, ellipse) ||
+                !f.through_centre(&axis, &ellipse))
                 continue;
             if (const link_end *touch = f.tangency(&ellipse, &circle)) {
-                const vector2 spoke = contact_direction(get_connection_key(*touch)), along = axis.shape->direction();
+                const vector2 spoke = contact_direction(get_connection_key(*touch)),
+                              along = axis.shape->direction();
                 if (std::abs(dot(spoke, along)) > std::abs(cross(spoke, along)))
                     f.prune(&on_circle);
             }
@@ -37,8 +39,9 @@ struct antipodes {
 /// A concentric ellipse through one end passes through the other.
 void prune_antipodal_incidence(const g_node &ellipse, const antipodes &ends) {
     for (const auto [other, on_other] : few_neighbours(ends.far, GRX_COINCIDENT))
-        if (figure f = ends.reasons; other.kind() == GRX_ELLIPSE && !other.same_set(ellipse) && other.same_position_label(ellipse) &&
-                                     !on_other.dimension()->has_flag(D_PARAMETER_NODES) && f.incidence(&ends.near, &other))
+        if (figure f = ends.reasons;
+            other.kind() == GRX_ELLIPSE && !other.same_set(ellipse) && other.same_position_label(ellipse) &&
+            !on_other.dimension()->has_flag(D_PARAMETER_NODES) && f.incidence(&ends.near, &other))
             f.prune(&on_other);
 }
 
@@ -47,9 +50,10 @@ void prune_mirrored_antipode(g_node &ellipse, const antipodes &ends) {
     link_end *implied = find_link_into_set(ends.far, ellipse, GRX_COINCIDENT);
     for (const auto [hub, spoke] : few_neighbours(ends.near, GRX_SYMMETRIC_SPOKE)) {
         g_node &axis = *spoke.dimension()->third_geometry();
-        if (implied && !implied->dimension()->has_flag(D_PARAMETER_NODES) && spoke.other_node()->same_set(ends.far) &&
-            hub.as_hub()->relates_positions() && axis.opposite_direction_label(ends.diameter) &&
-            find_link_to_centre(axis, ellipse) && ends.reasons.stands())
+        if (implied && !implied->dimension()->has_flag(D_PARAMETER_NODES) &&
+            spoke.other_node()->same_set(ends.far) && hub.as_hub()->relates_positions() &&
+            axis.opposite_direction_label(ends.diameter) && find_link_to_centre(axis, ellipse) &&
+            ends.reasons.stands())
             implied->dimension()->retire(PRUNED);
     }
 }
@@ -61,7 +65,8 @@ void prune_parallel_tangent_contact(g_node &ellipse, const antipodes &ends) {
         figure f = ends.reasons;
         f.use(&on_tangent);
         g_node *opposite = f.tangency(&tangent, &ellipse) ? f.parallel_through(&ends.far, &tangent) : nullptr;
-        if (f.tangency(opposite, &ellipse) && f.prune(find_link_into_set(ends.far, *opposite, GRX_COINCIDENT)))
+        if (f.tangency(opposite, &ellipse) &&
+            f.prune(find_link_into_set(ends.far, *opposite, GRX_COINCIDENT)))
             prune_mirrored_antipode(ellipse, ends);
     }
 }
@@ -85,7 +90,8 @@ void prune_axes_through_contacts(g_node &ellipse) {
             if (!major_direction) {
                 major_direction = major;
                 first = f;
-            } else if (std::abs(cross(major, *major_direction)) < angular_resolution() && !first.rests_on(*implied)) {
+            } else if (std::abs(cross(major, *major_direction)) < angular_resolution() &&
+                       !first.rests_on(*implied)) {
                 f.use(first);
                 f.prune(implied);
             }
@@ -101,7 +107,8 @@ void prune_ellipse_redundancies(g_node &ellipse) {
     for (const auto [point, on_ellipse] : points_on(ellipse)) {
         for (const auto [line, on_line] : few_lines_through(point)) {
             figure f{&on_ellipse, &on_line};
-            if (g_node *far = f.through_centre(&line, &ellipse) ? f.crossing(&line, &ellipse, &point) : nullptr) {
+            if (g_node *far =
+                    f.through_centre(&line, &ellipse) ? f.crossing(&line, &ellipse, &point) : nullptr) {
                 prune_antipodal_incidence(ellipse, {f, point, *far, line});
                 prune_parallel_tangent_contact(ellipse, {f, point, *far, line});
             }

@@ -16,7 +16,9 @@ namespace {
 enum ellipse_vertex : int { MAJOR_END, MINOR_END, OPPOSITE_MAJOR_END, OPPOSITE_MINOR_END };
 constexpr ellipse_vertex all_vertices[] = {MAJOR_END, MINOR_END, OPPOSITE_MAJOR_END, OPPOSITE_MINOR_END};
 
-constexpr ellipse_vertex turned(ellipse_vertex vertex, int quarters) { return ellipse_vertex((vertex + quarters) % 4); }
+constexpr ellipse_vertex turned(ellipse_vertex vertex, int quarters) {
+    return ellipse_vertex((vertex + quarters) % 4);
+}
 constexpr bool is_major(ellipse_vertex vertex) { return vertex % 2 == 0; }
 
 /// A contact whose place is held says more than that it is one.
@@ -69,8 +71,10 @@ private:
         const p_node *parameter = find_p_node(owner, *link.dimension());
         if (parameter && parameter->is_fixed())
             for (const ellipse_vertex vertex : all_vertices)
-                if (owner.shape->same_point_at(parameter->parameter(), vertex * half_turn / 2.0))
-                    return dot(owner.shape->direction(), ellipse_.shape->direction()) < 0.0 ? turned(vertex, 2) : vertex;
+                if (owner.shape->same_point_at(parameter->parameter(), int{vertex} * half_turn / 2.0))
+                    return dot(owner.shape->direction(), ellipse_.shape->direction()) < 0.0
+                               ? turned(vertex, 2)
+                               : vertex;
         return std::nullopt;
     }
 
@@ -94,7 +98,9 @@ private:
         return true;
     }
 
-    g_node *point(ellipse_vertex vertex) const { return links_[vertex] ? links_[vertex]->far_node() : nullptr; }
+    g_node *point(ellipse_vertex vertex) const {
+        return links_[vertex] ? links_[vertex]->far_node() : nullptr;
+    }
 
     /// The links that hold the vertices.
     figure vertices() const {
@@ -128,7 +134,8 @@ private:
 
     void vertex_tangent_rule(ellipse_vertex vertex) {
         for (const auto [line, on_line] : few_lines_through(*point(vertex)))
-            align({links_[vertex], &on_line}, line, !is_major(vertex), unless_held(find_link_into_set(line, ellipse_, GRX_TANGENT)));
+            align({links_[vertex], &on_line}, line, !is_major(vertex),
+                  unless_held(find_link_into_set(line, ellipse_, GRX_TANGENT)));
     }
 
     /// `other` is another point of the axis that ends at the vertex.
@@ -138,7 +145,8 @@ private:
             align(f, *line, is_major(vertex), find_link_into_set(*point(vertex), *line, GRX_COINCIDENT));
     }
 
-    /// A circle through both ends of an axis that touches the ellipse at one of them has that axis as a diameter.
+    /// A circle through both ends of an axis that touches the ellipse at one of them has that axis as a
+    /// diameter.
     void vertex_circle_rule(ellipse_vertex vertex) {
         for (const auto [circle, on_circle] : few_circles_through(*point(vertex))) {
             figure f = vertices();
@@ -163,13 +171,16 @@ private:
     /// Concentric ellipses with one vertex have one axis.
     void coaxial_ellipse_rule(ellipse_vertex vertex) {
         for (const auto [other, link] : few_neighbours(*point(vertex), GRX_COINCIDENT)) {
-            if (other.kind() != GRX_ELLIPSE || other.same_set(ellipse_) || !other.same_position_label(ellipse_))
+            if (other.kind() != GRX_ELLIPSE || other.same_set(ellipse_) ||
+                !other.same_position_label(ellipse_))
                 continue;
             const std::optional<ellipse_vertex> theirs = vertex_of(*link.partner_end());
             if (!theirs || is_major(*theirs) != is_major(vertex) || other.opposite_direction_label(ellipse_))
                 continue;
-            const dimension_type_code equality = is_major(vertex) ? GRX_EQUAL_MAJOR_RADIUS : GRX_EQUAL_MINOR_RADIUS;
-            const bool is_parallel = other.same_direction_label(ellipse_), is_equal = other.label(equality) == ellipse_.label(equality);
+            const dimension_type_code equality =
+                is_major(vertex) ? GRX_EQUAL_MAJOR_RADIUS : GRX_EQUAL_MINOR_RADIUS;
+            const bool is_parallel = other.same_direction_label(ellipse_),
+                       is_equal = other.label(equality) == ellipse_.label(equality);
             if (mode_ == rule_mode::prune_only && is_parallel && is_equal)
                 figure{links_[vertex]}.prune(&link);
             if (mode_ == rule_mode::add && !is_parallel)
@@ -204,7 +215,8 @@ private:
                 continue;
             for (const auto [corner, corner_on_side] : few_points_on(side)) {
                 figure f;
-                g_node *opposite = f.crossing(f.parallel_through(centre_, &side), f.perpendicular_through(&corner, &side));
+                g_node *opposite =
+                    f.crossing(f.parallel_through(centre_, &side), f.perpendicular_through(&corner, &side));
                 if (opposite && shares_distance_value(*point(vertex), corner, *centre_, *opposite))
                     prune_d_node(*find_shared_distance_to(*centre_, *opposite));
             }
@@ -220,15 +232,18 @@ private:
         prune_repeated_shared_distances({sides.begin(), sides.end()});
     }
 
-    /// A half turn about the centre takes the side of the rhombus that starts at `from` to the opposite one, and
-    /// its bisector to that one's.
+    /// A half turn about the centre takes the side of the rhombus that starts at `from` to the opposite one,
+    /// and its bisector to that one's.
     void prune_between_opposite_sides(ellipse_vertex from) const {
-        const std::array corners{point(from), point(turned(from, 1)), point(turned(from, 2)), point(turned(from, 3))};
+        const std::array corners{point(from), point(turned(from, 1)), point(turned(from, 2)),
+                                 point(turned(from, 3))};
         figure with_sides = vertices(), with_bisectors = vertices();
-        const std::array sides{with_sides.line_through(corners[0], corners[1]), with_sides.line_through(corners[2], corners[3])};
+        const std::array sides{with_sides.line_through(corners[0], corners[1]),
+                               with_sides.line_through(corners[2], corners[3])};
         const std::array bisectors{symmetry_axis_between(with_bisectors, corners[0], corners[1]),
                                    symmetry_axis_between(with_bisectors, corners[2], corners[3])};
-        if (link_end *parallel = sides[0] && sides[1] ? find_link_into_set(*sides[0], *sides[1], GRX_PARALLEL) : nullptr)
+        if (link_end *parallel =
+                sides[0] && sides[1] ? find_link_into_set(*sides[0], *sides[1], GRX_PARALLEL) : nullptr)
             parallel->dimension()->retire(PRUNED);
         if (!centre_)
             return;
@@ -236,7 +251,8 @@ private:
             figure f = with_sides;
             g_node *near = f.crossing(&diameter, sides[0]), *far = f.crossing(&diameter, sides[1]);
             // Through the middles of both sides it passes through the centre anyway.
-            if (figure middles = f; middles.incidence(near, bisectors[0]) && middles.incidence(far, bisectors[1])) {
+            if (figure middles = f;
+                middles.incidence(near, bisectors[0]) && middles.incidence(far, bisectors[1])) {
                 middles.use(with_bisectors);
                 if (middles.prune(&through_centre))
                     continue;

@@ -81,8 +81,8 @@ std::vector<disc> identity_keys(const std::vector<g_node *> &geometries) {
 } // namespace
 
 bool stays_put(const g_node &geometry) {
-    return geometry.is_plainly_fixed() && geometry.record_code() == DRAG_RECORD_NONE && !is_drag_handle(geometry) &&
-           geometry.shape->is_in_range();
+    return geometry.is_plainly_fixed() && geometry.record_code() == DRAG_RECORD_NONE &&
+           !is_drag_handle(geometry) && geometry.shape->is_in_range();
 }
 
 g_node *staying_member(g_node &geometry) {

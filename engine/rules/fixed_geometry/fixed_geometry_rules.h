@@ -1,8 +1,8 @@
 #pragma once
 
 // The relations that fixed geometry, or the members of one set, happen to satisfy, recorded as internal
-// connections that take no freedoms. They let the rules treat two fixed lines that lie on each other as one, for
-// example. Equal radii need no connection: the labels find them.
+// connections that take no freedoms. They let the rules treat two fixed lines that lie on each other as one,
+// for example. Equal radii need no connection: the labels find them.
 //
 // Geometry that stays and geometry that a drag moves by one matrix are related each among themselves; what is
 // dragged in any other way is related to nothing. No pass tests every pair, and none changes the order of
@@ -19,7 +19,8 @@ void relate_coincident_fixed_geometry(const node_list &geometries, node_list &re
 
 /// CONCENTRIC, PARALLEL and PERPENDICULAR in the same way. Of identical geometries only one takes part.
 /// Members without a connection do so only with `include_unlinked`.
-void relate_fixed_directions_and_centres(const node_list &geometries, node_list &relations, bool include_unlinked);
+void relate_fixed_directions_and_centres(const node_list &geometries, node_list &relations,
+                                         bool include_unlinked);
 
 /// COINCIDENT for points on curves, and TANGENT, where one of the two has a dimension to solve.
 void relate_fixed_incidences(const node_list &geometries, node_list &relations);

@@ -56,7 +56,8 @@ band band_of(const solve_geometry &shape) {
     return {{shape.position(), 0.5 * (major + minor)}, 0.5 * std::abs(major - minor)};
 }
 
-/// Pairs each geometry that `is_wanted`, which is no line, with the curves that pass close enough to touch it.
+/// Pairs each geometry that `is_wanted`, which is no line, with the curves that pass close enough to touch
+/// it.
 std::vector<contact> find_contacts(std::span<const contact_partner> partners, kind_test is_wanted) {
     std::vector<std::size_t> places;
     std::vector<disc> discs;
@@ -96,7 +97,8 @@ bool add_flagged_contact(g_node &first, g_node &second, dimension_type_code type
     std::unique_ptr<dimension_item> record;
     if (first.is_ellipse_like() || second.is_ellipse_like()) {
         point_pair touch{curve_handle(*first.shape), curve_handle(*second.shape)};
-        if (!closest_extremal_pair(*first.shape, *second.shape, curve_relation::nearest, touch.on_first, touch.on_second) ||
+        if (!closest_extremal_pair(*first.shape, *second.shape, curve_relation::nearest, touch.on_first,
+                                   touch.on_second) ||
             !(touch.gap() < linear_resolution()))
             return false;
         record = std::make_unique<dimension_item>(type);
@@ -119,7 +121,8 @@ void relate_contacts(std::span<const contact_partner> partners, std::vector<cont
     for (const auto &[first_place, second_place] : contacts) {
         const contact_partner &first = partners[first_place], &second = partners[second_place];
         if ((first.is_constrained || second.is_constrained || related == &first) &&
-            holds(*first.geometry, *second.geometry) && add_flagged_contact(*first.geometry, *second.geometry, type, relations))
+            holds(*first.geometry, *second.geometry) &&
+            add_flagged_contact(*first.geometry, *second.geometry, type, relations))
             related = &first;
     }
 }
@@ -139,12 +142,14 @@ void relate_tangencies_in_group(const std::vector<contact_partner> &partners, no
         if (later < earlier)
             std::swap(earlier, later);
     const auto touch = [](g_node &first, g_node &second) {
-        return first.is_ellipse_like() || second.is_ellipse_like() || geometries_meet(*first.shape, *second.shape);
+        return first.is_ellipse_like() || second.is_ellipse_like() ||
+               geometries_meet(*first.shape, *second.shape);
     };
     relate_contacts(partners, std::move(contacts), touch, GRX_TANGENT, relations);
 }
 
-/// Searching a free-form curve is dear, so only the points are tried through which a free tangent of it passes.
+/// Searching a free-form curve is dear, so only the points are tried through which a free tangent of it
+/// passes.
 void relate_points_on_free_form_curves(const geometry_group &group, node_list &relations) {
     if (std::ranges::none_of(group, &g_node::is_parametric_or_spline))
         return;
@@ -179,7 +184,8 @@ void relate_contacts_in_group(const geometry_group &group, node_list &relations)
 
 void relate_fixed_incidences(const node_list &geometries, node_list &relations) {
     rigid_groups groups(geometries);
-    std::erase_if(groups.staying, [](const g_node *geometry) { return geometry->containing_set() != nullptr; });
+    std::erase_if(groups.staying,
+                  [](const g_node *geometry) { return geometry->containing_set() != nullptr; });
     for (const geometry_group *group : {&groups.staying, &groups.moved_as_one}) {
         relate_contacts_in_group(*group, relations);
         relate_points_on_free_form_curves(*group, relations);

@@ -12,7 +12,8 @@
 namespace sketch_solver {
 namespace {
 
-d_node &add_flagged_internal_d(g_node &first, g_node &second, dimension_type_code type, node_list &relations) {
+d_node &add_flagged_internal_d(g_node &first, g_node &second, dimension_type_code type,
+                               node_list &relations) {
     // The labels are not merged: they are made anew before anything reads them.
     d_node &relation = *first.add_internal_d(second, type, relations, nullptr, false);
     relation.flags |= D_OUT_OF_PLAY;
@@ -116,9 +117,13 @@ geometry_group movable_members(const geometry_group &members) {
     return std::ranges::all_of(members, is_fixed) ? geometry_group() : members;
 }
 
-bool stays(const g_node &geometry) { return geometry.is_plainly_fixed() && geometry.record_code() == DRAG_RECORD_NONE; }
+bool stays(const g_node &geometry) {
+    return geometry.is_plainly_fixed() && geometry.record_code() == DRAG_RECORD_NONE;
+}
 
-bool is_shifted(const g_node &geometry) { return geometry.is_plainly_fixed() && geometry.drag_type() == GRX_DT_TRANSLATION; }
+bool is_shifted(const g_node &geometry) {
+    return geometry.is_plainly_fixed() && geometry.drag_type() == GRX_DT_TRANSLATION;
+}
 
 } // namespace
 
@@ -137,7 +142,8 @@ rigid_groups::rigid_groups(const node_list &geometries) {
                     translated.push_back(member);
             }
             std::ranges::reverse(own);
-        } else if (geometry->is_plainly_fixed() && !is_drag_handle(*geometry) && geometry->shape->is_in_range()) {
+        } else if (geometry->is_plainly_fixed() && !is_drag_handle(*geometry) &&
+                   geometry->shape->is_in_range()) {
             if (stays(*geometry))
                 staying.push_back(geometry);
             else if (geometry->record_code() == DRAG_RECORD_ONE_MATRIX)
@@ -157,10 +163,11 @@ void relate_coincident_fixed_geometry(const node_list &geometries, node_list &re
         relate_coincident_in_group(movable_members(members), relations);
 }
 
-void relate_fixed_directions_and_centres(const node_list &geometries, node_list &relations, bool include_unlinked) {
+void relate_fixed_directions_and_centres(const node_list &geometries, node_list &relations,
+                                         bool include_unlinked) {
     const auto takes_part = [include_unlinked](const g_node &geometry) {
-        return geometry.is_plainly_fixed() ||
-               (geometry.effective_fix_state() != FIX_FROZEN && (include_unlinked || geometry.links.active() > 0));
+        return geometry.is_plainly_fixed() || (geometry.effective_fix_state() != FIX_FROZEN &&
+                                               (include_unlinked || geometry.links.active() > 0));
     };
     const rigid_groups groups(geometries);
     geometry_group distinct = select(one_of_each_identity_group(groups.staying), takes_part);

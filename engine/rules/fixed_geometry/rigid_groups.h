@@ -10,9 +10,11 @@ namespace sketch_solver {
 
 using geometry_group = std::vector<g_node *>;
 
-/// The fixed line that keeps a dragged geometry from turning, until the drag has to let go of it. Nothing may be
-/// concluded from where it lies.
-inline bool is_drag_handle(const g_node &geometry) { return geometry.drag && geometry.is_temporary(); }
+/// The fixed line that keeps a dragged geometry from turning, until the drag has to let go of it. Nothing may
+/// be concluded from where it lies.
+inline bool is_drag_handle(const g_node &geometry) {
+    return geometry.is_temporary() && geometry.record_flag() == DRAG_TIE_JOINED;
+}
 
 /// Each from the back of its list to the front.
 struct rigid_groups {

@@ -109,7 +109,8 @@ void rigid_placement::touch(g_node &geometry) {
 void rigid_placement::place_from_fixed(const node_list &geometries) {
     std::vector<g_node *> fixed;
     for_each_node(geometries, [&](g_node &geometry) {
-        if (!geometry.is_auxiliary_node() && geometry.effective_fix_state() == FIX_FIXED && !is_drag_handle(geometry)) {
+        if (!geometry.is_auxiliary_node() && geometry.effective_fix_state() == FIX_FIXED &&
+            !is_drag_handle(geometry)) {
             touch(geometry);
             geometry.number = KNOWN_IDENTITY;
             fixed.push_back(&geometry);

@@ -2,6 +2,7 @@
 // around a point.
 
 #include "engine/base/solving_context.h"
+#include "engine/rules/curves/curve_rules.h"
 #include "engine/rules/incidence/circles_with_shared_tangents.h"
 #include "engine/rules/incidence/incidence_rules.h"
 
@@ -156,7 +157,10 @@ void prune_circle_line_redundancies(graph_contents &graph) {
     rule_coincidences_on_circles(graph, rule_mode::prune_only);
     if (current_solving_context().circle_count > 0)
         prune_circle_figures(graph);
-    // not handled yet: prune_ellipse_redundancies for each ellipse
+    if (current_solving_context().ellipse_count > 0)
+        for (g_node *curve : distinct_geometries(graph, &g_node::is_ellipse_like))
+            if (curve->kind() == GRX_ELLIPSE)
+                prune_ellipse_redundancies(*curve);
 }
 
 } // namespace sketch_solver

@@ -40,7 +40,7 @@ protected:
         node_list relations(&graph);
         relate_coincident_fixed_geometry(graph.unknown_list, relations);
         relate_fixed_incidences(graph.unknown_list, relations);
-        relate_fixed_directions_and_centres(graph.unknown_list, relations);
+        relate_fixed_directions_and_centres(graph.unknown_list, relations, false);
         relation_types types;
         for (const d_node *relation : relations.members<d_node>()) {
             EXPECT_TRUE(relation->is_out_of_play());
