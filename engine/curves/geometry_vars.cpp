@@ -66,6 +66,4 @@ double geometry_vars::parameter_period() const {
     }
 }
 
-// not handled yet: the derivatives of a point on an ellipse, and the normal of an offset curve
-
 } // namespace sketch_solver

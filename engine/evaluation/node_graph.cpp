@@ -33,9 +33,9 @@ bool joins_two_geometries(dimension_type_code type) {
     case GRX_NORMAL:
     case GRX_IDENTICAL:
     case GRX_EQUAL_RADIUS:
+    case GRX_DEPENDENCE:
         return true;
     default:
-        // not handled yet: DEPENDENCE
         return false;
     }
 }

@@ -275,6 +275,15 @@ private:
     bool has_curves() const;
     void end_parametric_pass();
 
+    // Curves that depend on other geometry
+
+    /// Each after those that it depends on.
+    std::vector<g_node *> dependent_curves();
+    /// Has the application derive them from where the present mode shows the geometry.
+    void regenerate_dependent_curves();
+    /// They are as well defined as what they depend on.
+    void regrade_dependent_curves();
+
     // Stages (node_graph_stages.cpp)
 
     bool solve_first_stage(evaluation_mode mode);

@@ -4,6 +4,7 @@
 #include "engine/evaluation/status_snapshot.h"
 #include "engine/graph/d_node.h"
 #include "engine/placement/geometry/kind_freedoms.h"
+#include "engine/nodes/curves/curve_dependences.h"
 
 #include <algorithm>
 
@@ -47,6 +48,10 @@ void count_geometry_freedoms(g_node &geometry, balance_record &record) {
     const freedom_counts freedoms = geometry.freedoms_of();
     record.held_freedoms += freedoms.held;
     record.constrained_freedoms += geometry.radius_freedoms();
+    // Each DEPENDENCE has been counted as taking one freedom.
+    if (geometry.curve_has_dependence() && !geometry.is_plainly_fixed())
+        if (const int count = count_dependence_links(geometry, true); count > 0)
+            record.taken_freedoms += count == 1 ? 1 : freedoms.free - count;
     if (!geometry.is_temporary() || geometry.is_set_node()) {
         record.geometry_freedoms += freedoms.free;
         return;
@@ -57,7 +62,7 @@ void count_geometry_freedoms(g_node &geometry, balance_record &record) {
     record.constrained_freedoms -= freedoms.free;
     if (geometry.is_simple_kind() && !geometry.is_plainly_fixed())
         record.constrained_freedoms += std::max(geometry.freedoms - geometry.freedoms_taken_by_links(), 0);
-    // not handled yet: dependent curves, splines and patterns
+    // not handled yet: splines and patterns
 }
 
 } // namespace

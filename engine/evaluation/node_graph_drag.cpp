@@ -306,6 +306,8 @@ bool node_graph::replan_relaxed(listed_geometries listed, const drag_settings &s
 void node_graph::nudge_listed(listed_geometries listed) {
     for_each_nudge(listed, drag_cache_.settings().one_matrix,
                    [](const listed_geometry &entry, const drag_target &target) {
+                       if (entry.geometry->rigid_body()->curve_has_dependence())
+                           return;
                        if (moves_by_transform(entry.type))
                            entry.geometry->rigid_body()->transform_by_current(target.motion);
                        else if (target.radius)

@@ -89,6 +89,7 @@ void node_graph::abandon_evaluation() {
     // The application has heard of no motion, so there must be none to undo.
     reset_transforms();
     clear_evaluation_mode();
+    regenerate_dependent_curves();
     pending_report_ = REPORT_NOTHING;
     for_each_geometry([](g_node &geometry) {
         set_solve_state(geometry, UNKNOWN);

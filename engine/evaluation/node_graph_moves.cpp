@@ -36,6 +36,8 @@ void with_owned_nodes(g_node &geometry, const Operation &operation) {
 }
 
 bool moved_exactly(const listed_move &move) {
+    if (move.geometry->curve_has_dependence())
+        return true;
     const solve_geometry &shape = *move.geometry->shape;
     solve_geometry_copy asked(shape);
     asked.set_current_transform(move.motion);
@@ -162,11 +164,15 @@ void node_graph::apply_moves() {
     for (const listed_move &move : moves_)
         with_owned_nodes(*move.geometry,
                          [&move](g_node &geometry) { geometry.set_transform_for_mode(move.motion); });
+    if (!moves_.empty())
+        regenerate_dependent_curves();
 }
 
 void node_graph::take_back_moves() {
     for (const listed_move &move : moves_)
         with_owned_nodes(*move.geometry, [](g_node &geometry) { geometry.reset_current_transform(false); });
+    if (!moves_.empty())
+        regenerate_dependent_curves();
 }
 
 } // namespace sketch_solver

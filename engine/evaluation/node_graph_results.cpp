@@ -176,8 +176,9 @@ void node_graph::assign_statuses() {
             geometry.classify_definition(loosely);
     });
     for_each_parameter([](p_node &parameter) { parameter.well_defined_status(); });
-    // not handled yet: curves that depend on other geometry
+    regrade_dependent_curves();
     g_node::refine_definedness_of(resolved_list);
+    regrade_dependent_curves();
 }
 
 /// Ends a chain. No connection leaves it as solved unless it holds on the geometry that the application will
@@ -189,6 +190,7 @@ node_graph::verdict node_graph::apply_results(report_basis basis) {
     // fewer connections solved.
     verdict result = VERDICT_SOLVED;
     for (bool settled = false; !settled;) {
+        regenerate_dependent_curves();
         final_check round;
         for (const bool retired : {false, true})
             for (d_node *dimension : in_focus<d_node>(application_d_list))
@@ -289,6 +291,7 @@ void node_graph::refuse_to_solve() {
     reset_transforms();
     clear_evaluation_mode();
     set_saved_mode(MODE_UNMOVED);
+    regenerate_dependent_curves();
 
     for_each_geometry([](g_node &geometry) {
         geometry.reset_solution();

@@ -11,7 +11,9 @@ void node_graph::undo_partition(undo_mode mode) {
         undo_to_initial();
     else if (state_ == STATE_EVALUATED || state_ == STATE_UNDONE)
         undo_to_previous();
-    // not handled yet: regenerating dependent curves and splines
+    if (has_motion_to_report())
+        regenerate_dependent_curves();
+    // not handled yet: the statuses of splines
 }
 
 /// The first transform holds the whole motion since the plan was made, and outlives the plan.

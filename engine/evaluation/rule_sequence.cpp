@@ -11,6 +11,8 @@
 #include "engine/rules/shared_distances/shared_distance_rules.h"
 #include "engine/rules/symmetry/symmetry_rules.h"
 #include "engine/rules/tangency/tangency_rules.h"
+#include "engine/rules/curves/dependence_connections.h"
+#include "engine/base/solving_context.h"
 
 #include <utility>
 
@@ -135,7 +137,10 @@ void rule_sequence::prune_moved_geometry() {
 
 void rule_sequence::prune_drawn_geometry() {
     // not handled yet: rule_spline_dependences, pruning only
-    // not handled yet: settle_dependence_connections
+    if (const solving_context &census = current_solving_context(); census.parametric_count + census.spline_count > 0) {
+        settle_dependence_connections(graph_.application_d_list);
+        settle_dependence_connections(graph_.internal_d_list);
+    }
 
     // not handled yet: equal_parameter_rule::prune_derived
     // not handled yet: parameter_tangency_pass, with new rigid labels after a change

@@ -8,6 +8,7 @@
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/solution_reports.h"
+#include "engine/placement/sides/dimension_end_parameters.h"
 
 #include <algorithm>
 #include <cassert>
@@ -121,7 +122,12 @@ bool p_node::is_met() const {
     return has_foot_here(there.point) && are_parallel_tangents(here.first, there.first);
 }
 
-double p_node::solved_parameter() const { return parameter(); }
+/// Not every placement moves the help point along. But a dependent curve has kept only its last shape.
+double p_node::solved_parameter() const {
+    if (curve.curve_has_dependence())
+        return parameter();
+    return dimension_end_parameter(*curve.shape, dimension.access.get(), *other_geometry().shape).value;
+}
 
 void p_node::well_defined_status() {
     const double final_parameter = solved_parameter();

@@ -7,6 +7,7 @@
 
 #include "tests/support/curve_measures.h"
 #include "tests/support/track.h"
+#include "tests/support/sketch_dependences.h"
 
 namespace sketch_solver::test {
 
@@ -176,6 +177,10 @@ double measure(const dimension &measured) {
 }
 
 double violation(const dimension &measured) {
+    if (measured.type == GRX_DEPENDENCE)
+        return 0.0;
+    if (const double slid = fixed_help_violation(measured); slid > 1e-6)
+        return slid;
     const double value = measure(measured);
     if (!measured.has_value())
         return value;

@@ -2,6 +2,7 @@
 
 #include "tests/support/measures.h"
 #include "tests/support/sketch_curves.h"
+#include "tests/support/sketch_dependences.h"
 
 #include <algorithm>
 #include <cmath>
@@ -104,7 +105,7 @@ struct sketch::frustum {
     static void erased_node(node_type type, void *, void *application) {
         if (type == GRX_G_NODE)
             told<geometry>("erased_node", application, {}).erased = true;
-        else
+        else if (type != GRX_P_NODE)
             told<dimension>("erased_node", application, {}).erased = true;
     }
 };
@@ -117,6 +118,7 @@ frustum_functions sketch::callbacks() {
     table.circle_radius = table.ellipse_major_radius = frustum::radius;
     table.ellipse_minor_radius = [](void *g) { return frustum::live<geometry>(g).minor_radius; };
     serve_parametric_curves(table);
+    table.parametric_regenerate = [](void *g) { regenerate(frustum::live<geometry>(g), frustum::caller().engine()); };
 
     table.dimension_type = [](void *d) { return frustum::live<dimension>(d).type; };
     table.dimension_value = [](void *d) { return frustum::live<dimension>(d).value; };
@@ -182,6 +184,10 @@ dimension &sketch::add(dimension described) {
     else
         added.handle = engine_->add_d4(&added, end(0), end(1), end(2), end(3));
     added.erased = !added.handle && !added.radius_handle;
+    if (added.handle && added.type == GRX_DEPENDENCE)
+        added.ends[0]->dependences.push_back(&added);
+    if (added.handle && !hold_fixed_help(added, *engine_))
+        erase(added);
     return added;
 }
 
@@ -286,6 +292,9 @@ std::string sketch::breach_after_solve() const {
         text << d.name << " is reported solved and is missed by " << violation(d);
         return text.str();
     }
+    for (const geometry &g : geometries_)
+        if (!g.erased && status(g) != G_UNKNOWN && lag_of(g) > tolerance_)
+            return g.name + " has not followed what it depends on";
     return breach();
 }
 

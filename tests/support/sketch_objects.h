@@ -32,6 +32,8 @@ struct sketch_object {
     bool erased = false;
 };
 
+struct dimension;
+
 struct geometry : sketch_object, figure {
     g_node *handle = nullptr;
     /// Where it stood when it was fixed; empty while it is not.
@@ -43,12 +45,15 @@ struct geometry : sketch_object, figure {
     int told_mask = 0;
     /// How often the engine has evaluated this parametric curve.
     long evaluator_calls = 0;
+    /// The DEPENDENCEs from which this curve is derived.
+    std::vector<const dimension *> dependences;
 };
 
 struct help_point {
     const geometry *on;
     vector2 point;
     double parameter = 0.0; ///< in place of the point, on a free-form curve
+    bool fixed = false; ///< the dimension is held at this place of the curve
 };
 
 struct dimension : sketch_object {
@@ -61,6 +66,9 @@ struct dimension : sketch_object {
     distance_direction direction_kind = GRX_NOT_DIRECTED;
     vector2 direction;
     const geometry *direction_line = nullptr;
+
+    /// Of a DEPENDENCE: the control point of the curve that follows the other geometry.
+    int control_point = 0;
 
     /// A change of chirality was asked for, after which an angle may hold with either sign.
     bool may_be_mirrored = false;

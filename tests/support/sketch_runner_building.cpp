@@ -58,6 +58,8 @@ bool sketch_runner::add_dimension(statement &next) {
         described.ends.push_back(&take_geometry(next));
     if (described.has_value())
         described.value = next.number() * unit_of(described);
+    if (described.type == GRX_DEPENDENCE)
+        described.control_point = next.integer();
     read_ahead_for(described);
 
     dimension &added = drawing().add(std::move(described));
@@ -88,11 +90,14 @@ void sketch_runner::read_ahead_for(dimension &described) {
 void sketch_runner::describe(dimension &described, statement &next) {
     if (next.keyword == "help") {
         const geometry *on = &take_geometry(next);
+        help_point given{on, {}};
         if (takes_help_parameter(*on))
-            return set_help_parameter(described, *on, next.number());
-        const vector2 point = take_vector(next);
+            given.parameter = next.number();
+        else
+            given.point = take_vector(next);
+        given.fixed = next.take("fixed");
         std::erase_if(described.help, [on](const help_point &help) { return help.on == on; });
-        described.help.push_back({on, point});
+        described.help.push_back(given);
     } else if (next.keyword == "across" || names_.contains(next.peek())) {
         described.direction_line = &take_geometry(next);
         described.direction_kind = next.keyword == "along" ? GRX_PARALLEL_TO_LINE : GRX_PERPENDICULAR_TO_LINE;

@@ -48,6 +48,7 @@ inline constexpr std::array<dimension_word, 16> dimension_words{{
     {"concentric", GRX_CONCENTRIC, 2},
     {"tangent", GRX_TANGENT, 2},
     {"normal", GRX_NORMAL, 2},
+    {"dependence", GRX_DEPENDENCE, 2},
     {"identical", GRX_IDENTICAL, 2},
     {"equal_radius", GRX_EQUAL_RADIUS, 2},
     {"radius", GRX_RADIUS, 1},

@@ -164,6 +164,8 @@ public:
 
     void load_all_help();
     void reload_held_help();
+    /// Moves the help point on a regenerated curve to the parameter that the application now answers.
+    void reload_curve_help(const solve_geometry &curve);
 
     /// Lets go of the help points and commits their moves for the `stage` that begins. They are read anew
     /// unless the evaluation continues from the last solution and `always_reload` is false.

@@ -5,6 +5,7 @@
 #include "engine/nodes/auxiliary/shape_follower.h"
 #include "engine/nodes/drag/drag_record.h"
 #include "engine/placement/geometry/kind_freedoms.h"
+#include "engine/nodes/curves/curve_dependences.h"
 
 #include <algorithm>
 
@@ -64,10 +65,7 @@ bool g_node::curve_has_dependence() const {
     if (!is_parametric_or_spline())
         return false;
     // not handled yet: splines that depend on their control points, and curves in a scalable set
-    for (const link_end *end : links.all())
-        if (end->connection()->type == GRX_DEPENDENCE && end == end->connection()->first_end)
-            return true;
-    return false;
+    return is_dependence_end(*this);
 }
 
 // ---- Owned nodes and split copies ----

@@ -8,6 +8,8 @@
 #include "engine/nodes/g_node/link_walk.h"
 #include "engine/placement/geometry/geometry_changes.h"
 #include "engine/placement/geometry/geometry_tests.h"
+#include "engine/nodes/curves/curve_dependences.h"
+#include "engine/graph/p_node.h"
 
 #include <cmath>
 
@@ -54,13 +56,6 @@ private:
     visited_set<g_node> members;
     int group_size = 0;
 };
-
-bool curve_tree_has_dependence(const g_node &curve) {
-    return curve.is_parametric_or_spline() &&
-           (curve.curve_has_dependence() || std::ranges::any_of(curve.owned_nodes, [](const g_node *owned) {
-                return curve_tree_has_dependence(*owned);
-            }));
-}
 
 // ---- What one connection contributes ----
 
@@ -119,7 +114,9 @@ bool has_defined_sources(const link_end &end) {
     case GRX_EQUAL_RADIUS:
         return has_defined_aspect(far, GRX_RADIUS_UNDERDEFINED);
     case GRX_PARAMETER_LINK:
-        return false; // not handled yet: parameter links and equations, which count nothing
+        // not handled yet: equations, which count nothing
+        return connection.parameter_nodes[0] && connection.parameter_nodes[0]->status == WELL_DEF &&
+               is_well_defined(&far);
     default:
         return is_well_defined(&far);
     }

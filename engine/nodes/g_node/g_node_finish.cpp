@@ -8,6 +8,7 @@
 #include "engine/numeric/cluster/placement_by_connections.h"
 #include "engine/placement/geometry/geometry_moves.h"
 #include "engine/placement/geometry/geometry_tests.h"
+#include "engine/nodes/curves/curve_dependences.h"
 
 #include <cmath>
 
@@ -242,6 +243,10 @@ placement_level g_node::place_from_connections(bool follow) {
         if (!apply_directly(*end))
             placing.push(end);
     }
+    if (placing.empty() && curve_has_dependence()) {
+        propagate_dependence_change();
+        reload_curve_help(*this);
+    }
     return limited_to(place_by(*this, placing, follow), neighbour_level);
 }
 
@@ -292,7 +297,6 @@ void g_node::propagate_dependence_change() {
         for (g_node *owned : image.owned_nodes)
             images.insert(owned);
     }
-    // not handled yet: the help points on the regenerated curve are read again
 }
 
 } // namespace sketch_solver

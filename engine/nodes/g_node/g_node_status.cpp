@@ -8,6 +8,7 @@
 #include "engine/placement/geometry/geometry_changes.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/placement/geometry/solution_reports.h"
+#include "engine/nodes/curves/curve_dependences.h"
 
 #include <algorithm>
 #include <utility>
@@ -205,10 +206,11 @@ void g_node::mark_not_changed(bool move_back) {
         end->connection()->cap_state(NOT_CHANGED);
 }
 
-void g_node::set_resolved(node_list &) {
+void g_node::set_resolved(node_list &list) {
     set_resolved_simple();
     orientation = PLACED_BY_GROUP;
-    // not handled yet: the rigid bodies that depend on a parametric curve or spline
+    if (is_parametric_or_spline() && !curve_has_dependence())
+        propagate_to_rigid_body(*source_node(), list);
 }
 
 void g_node::set_resolved_simple() {

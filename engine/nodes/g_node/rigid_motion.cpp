@@ -4,6 +4,7 @@
 
 #include "engine/graph/connector.h"
 #include "engine/placement/geometry/geometry_tests.h"
+#include "engine/nodes/curves/curve_dependences.h"
 
 #include <algorithm>
 #include <cmath>
@@ -141,15 +142,6 @@ bool parallel_offsets_kept(const ptr_stack<g_node> &lines) {
     return std::ranges::all_of(lines, [&](g_node *line) {
         return is_kept(reference, frames_of(*line), linear_resolution(), signed_distance);
     });
-}
-
-/// The geometries that a curve depends on.
-ptr_stack<g_node> defining_nodes_of(const g_node &curve) {
-    ptr_stack<g_node> defining;
-    for (const link_end *end : curve.links.all())
-        if (end->connection()->type == GRX_DEPENDENCE && end->connection()->first_end == end)
-            defining.push(end->far_node());
-    return defining;
 }
 
 } // namespace

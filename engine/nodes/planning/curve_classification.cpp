@@ -2,6 +2,7 @@
 
 #include "engine/nodes/planning/link_census.h"
 #include "engine/nodes/planning/local_solving.h"
+#include "engine/nodes/curves/curve_dependences.h"
 
 namespace sketch_solver {
 namespace {
@@ -133,8 +134,12 @@ std::optional<local_solve_code> classify_ellipse(const g_node &ellipse) {
 }
 
 std::optional<local_solve_code> classify_curve(const g_node &curve, const link_census &census) {
-    // not handled yet: LOCAL_DEPENDENCE, for a curve that only follows the geometry it depends on
-    if (census.other_dependences > 0 || census.own_parameter_links > 1 || census.far_parameter_links > 1)
+    if (census.other_dependences > 0) {
+        const bool only_follows = census.angular == 0 && census.position_taken == 0 &&
+                                  node_reaches_dependence(const_cast<g_node &>(curve));
+        return only_follows ? LOCAL_DEPENDENCE : LOCAL_NONE;
+    }
+    if (census.own_parameter_links > 1 || census.far_parameter_links > 1)
         return LOCAL_NONE;
 
     const bool has_one_position_link = census.position_taken == 1;

@@ -9,6 +9,7 @@
 #include "engine/nodes/planning/search_budget.h"
 #include "engine/placement/drivers/side_recording.h"
 #include "engine/placement/geometry/geometry_tests.h"
+#include "engine/nodes/curves/curve_dependences.h"
 
 #include <algorithm>
 
@@ -192,7 +193,9 @@ void g_node::offer_neighbours(node_list &candidates) {
         if (connection.type != GRX_PARAMETER_LINK)
             refile_node(far_body(*end), candidates);
     }
-    // not handled yet: the offset family of a far node, and the rigid bodies that depend on a curve
+    // not handled yet: the offset family of a far node
+    if (is_parametric_or_spline() && !curve_has_dependence())
+        propagate_to_rigid_body(*source_node(), candidates);
 }
 
 void g_node::mark_resolved_into(node_list &resolved) {

@@ -83,38 +83,63 @@ bool anchor_radius(numeric_cluster &cluster) {
     return false;
 }
 
-bool fix_lone_ellipse(const numeric_cluster &cluster, member_record &ellipse) {
-    // Count what is determined, and note the components that are so by a constraint of their own.
-    std::array<bool, max_components> covered{};
+/// What the constraints of a lone curve determine.
+struct curve_census {
     int taken = 0;
-    for (const int component : {COMPONENT_ROTATION, COMPONENT_MAJOR_RADIUS, COMPONENT_MINOR_RADIUS}) {
-        covered[component] = var_fixed(ellipse, component);
-        taken += covered[component];
+    /// The components that are held, or that have a constraint of their own.
+    std::array<bool, max_components> covered{};
+    visited_set<g_node> dimensioned_offsets;
+
+    curve_census(const numeric_cluster &cluster, const member_record &curve) {
+        for (const int component : {COMPONENT_ROTATION, COMPONENT_MAJOR_RADIUS, COMPONENT_MINOR_RADIUS}) {
+            covered[component] = var_fixed(curve, component) || !curve.has_component(component);
+            taken += var_fixed(curve, component);
+        }
+        for (const constraint_record &record : cluster.constraints)
+            count(*record.connection);
     }
-    for (const constraint_record &record : cluster.constraints) {
-        const connector &connection = *record.connection;
-        if (connection.is_r_node())
-            covered[connection.type == GRX_MAJOR_RADIUS ? COMPONENT_MAJOR_RADIUS : COMPONENT_MINOR_RADIUS] =
-                true;
-        else if (connection.is_angular_d_node())
+
+    void count(const connector &connection) {
+        const d_node *dimension = connection.as_d_node();
+        taken += dimension ? dimension->freedoms_taken : 1;
+        if (connection.is_r_node()) {
+            covered[connection.type == GRX_MAJOR_RADIUS ? COMPONENT_MAJOR_RADIUS : COMPONENT_MINOR_RADIUS] = true;
+        } else if (connection.is_angular_d_node()) {
             covered[COMPONENT_ROTATION] = true;
-        taken += connection.is_d_node() ? connection.as_d_node()->freedoms_taken : 1;
+        } else if (dimension && dimension->has_flag(D_OFFSET_FAMILY)) {
+            dimensioned_offsets.insert(dimension->first_end_node());
+            dimensioned_offsets.insert(dimension->second_end_node());
+        }
     }
-    if (taken >= ellipse.roles.count)
+};
+
+bool fix_lone_ellipse_or_curve(numeric_cluster &cluster, member_record &curve) {
+    curve_census census(cluster, curve);
+    const int total = curve.roles.count + static_cast<int>(cluster.members.size()) - 1;
+    if (census.taken >= total)
         return false;
 
-    const bool holds_rotation = !covered[COMPONENT_ROTATION];
-    if (holds_rotation) {
-        anchor(ellipse, COMPONENT_ROTATION);
-        ++taken;
+    bool restricted = census.taken < curve.roles.count && !census.covered[COMPONENT_ROTATION];
+    if (restricted) {
+        anchor(curve, COMPONENT_ROTATION);
+        ++census.taken;
     }
-    const int open_radii = !covered[COMPONENT_MAJOR_RADIUS] + !covered[COMPONENT_MINOR_RADIUS];
-    if (taken + open_radii > ellipse.roles.count)
-        return holds_rotation;
-    for (const int radius : {COMPONENT_MAJOR_RADIUS, COMPONENT_MINOR_RADIUS})
-        if (!covered[radius])
-            anchor(ellipse, radius);
-    return true;
+    const int open_radii = !census.covered[COMPONENT_MAJOR_RADIUS] + !census.covered[COMPONENT_MINOR_RADIUS];
+    if (census.taken + open_radii <= curve.roles.count) {
+        for (const int radius : {COMPONENT_MAJOR_RADIUS, COMPONENT_MINOR_RADIUS})
+            if (!census.covered[radius])
+                anchor(curve, radius);
+        census.taken += open_radii;
+        restricted = true;
+    }
+    for (member_record &offset : cluster.members) {
+        if (&offset == &curve || census.taken >= total || census.dimensioned_offsets.contains(offset.node))
+            continue;
+        anchor(offset, offset.roles.size);
+        ++census.taken;
+        restricted = true;
+    }
+    return restricted;
 }
 
 } // namespace
@@ -157,12 +182,20 @@ std::optional<std::array<int, 2>> find_gauge_columns(const numeric_cluster &clus
     return std::nullopt;
 }
 
+bool is_offset_family(const numeric_cluster &cluster) {
+    const auto is_offset = [](const member_record &record) { return record.node->is_offset(); };
+    return !std::ranges::all_of(cluster.members, is_offset) &&
+           std::ranges::all_of(cluster.members, [&cluster](const member_record &record) {
+               return record.node->offset_base() == cluster.members.front().node->offset_base();
+           });
+}
+
 bool fix_lone_curve(numeric_cluster &cluster) {
-    assert(cluster.members.size() == 1);
-    member_record &record = cluster.members.front();
+    assert(is_offset_family(cluster));
+    member_record &record = *cluster.members.front().node->offset_base()->cluster_record;
     const g_node &curve = *record.node;
-    if (curve.kind() == GRX_ELLIPSE)
-        return fix_lone_ellipse(cluster, record);
+    if (curve.is_ellipse_like())
+        return fix_lone_ellipse_or_curve(cluster, record);
     if (curve.kind() != GRX_CIRCLE || curve.radius_freedoms_taken() > 0 ||
         curve.freedoms_taken_by_links() >= kind_freedoms(GRX_CIRCLE))
         return false;

@@ -20,7 +20,10 @@ bool anchor_scale(numeric_cluster &cluster);
 /// For the gauge row: a free position column of each of the first two members that have one.
 std::optional<std::array<int, 2>> find_gauge_columns(const numeric_cluster &cluster);
 
-/// Holds the radii and the direction of the cluster's only member as far as its constraints are too few to
+/// Whether the members are one geometry, with any of its offsets. Needs no records.
+bool is_offset_family(const numeric_cluster &cluster);
+
+/// Holds the radii, the direction and the offset distances of such a cluster as far as its constraints are too few to
 /// determine them; answers whether the solve is restricted by that.
 bool fix_lone_curve(numeric_cluster &cluster);
 

@@ -9,6 +9,7 @@
 #include "engine/numeric/cluster/shared_unknowns.h"
 #include "engine/numeric/cluster/symmetric_start.h"
 #include "engine/numeric/equations/gauge_equation.h"
+#include "engine/numeric/curves/dependence_equation.h"
 
 #include <algorithm>
 #include <vector>
@@ -55,6 +56,7 @@ bool cluster_builder::build(equation_walk walk, bool hold_lone_curve) {
     share_components(cluster);
     place_symmetric_images(cluster);
     sync_aliases(cluster);
+    cluster.regenerate_curves();
     for (member_record &record : cluster.members)
         record.set_reference_point();
 
@@ -63,8 +65,10 @@ bool cluster_builder::build(equation_walk walk, bool hold_lone_curve) {
     lone_curve_held = hold_lone_curve && fix_lone_curve(cluster);
     number_referred_columns();
     number_member_columns(reduced);
-    if (!assign_extra_columns())
+    if (!assign_offset_columns() || !assign_extra_columns())
         return false;
+    if (!cluster.dependent_curves.empty())
+        cluster.dependences = std::make_unique<dependence_equation>(cluster);
 
     if (!scale_anchored)
         if (const auto columns = find_gauge_columns(cluster))
@@ -73,11 +77,11 @@ bool cluster_builder::build(equation_walk walk, bool hold_lone_curve) {
     return true;
 }
 
-// not handled yet: sets, patterns, curves other than ellipses, and values that are variables
+// not handled yet: sets, patterns, and values that are variables
 bool cluster_builder::is_handled() const {
     const auto is_handled_geometry = [](const member_record &record) {
         const g_node &geometry = *record.node;
-        return (geometry.is_basic_kind() || geometry.is_auxiliary_node()) && !geometry.containing_set();
+        return (geometry.is_basic_kind() || geometry.is_ellipse_like() || geometry.is_auxiliary_node()) && !geometry.containing_set();
     };
     const auto has_variable = [](const constraint_record &record) {
         return record.connection->value_end != nullptr;
@@ -117,6 +121,8 @@ void cluster_builder::number_referred_columns() {
 
 void cluster_builder::number_member_columns(bool share) {
     for (member_record &record : cluster.members) {
+        if (record.node->is_offset())
+            continue;
         if (share)
             copy_line_sense(record);
         for (int component = 0; component < record.roles.count; ++component) {
@@ -128,6 +134,26 @@ void cluster_builder::number_member_columns(bool share) {
                 resolve_shared_column(record, component);
         }
     }
+}
+
+/// An offset curve moves with its base, and has only its distance to itself.
+bool cluster_builder::assign_offset_columns() {
+    for (member_record &record : cluster.members) {
+        if (!record.node->is_offset())
+            continue;
+        const member_record *base = cluster.record_of(record.node->offset_base());
+        if (!base)
+            return false;
+        const int distance = record.roles.size;
+        std::copy_n(base->columns.begin(), distance, record.columns.begin());
+        std::copy_n(base->fixed.begin(), distance, record.fixed.begin());
+        std::copy_n(base->reversed.begin(), distance, record.reversed.begin());
+        if (var_fixed(record, distance))
+            give_fixed_code(record, distance);
+        else
+            record.columns[distance] = cluster.unknowns++;
+    }
+    return true;
 }
 
 void cluster_builder::number_own_component(member_record &record, int component) {

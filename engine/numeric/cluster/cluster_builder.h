@@ -20,7 +20,7 @@ public:
     /// and every constraint has its rows, so that the rank shows every redundancy. With it the cluster is
     /// anchored and shares its unknowns as in the iteration.
     bool build_equations(bool reduced);
-    /// The system for the iteration. With `hold_lone_curve` the cluster has one member, whose size and
+    /// The system for the iteration. With `hold_lone_curve` the cluster is one curve with its offsets, whose size and
     /// direction are held where its constraints are too few to determine them.
     bool build_stage_equations(bool hold_lone_curve);
 
@@ -38,6 +38,7 @@ private:
     void resolve_shared_column(member_record &record, int component);
     void copy_line_sense(member_record &record);
     void unify_angular_scales();
+    bool assign_offset_columns();
     bool assign_extra_columns();
 
     numeric_cluster &cluster;

@@ -50,7 +50,7 @@ struct member_record {
     /// Starts afresh with components that follow no other record; `code` is the record's
     /// `sharing_code`. The components of a referred record are all fixed.
     void init(int code);
-    /// Chooses the point about which the rotation unknown turns an ellipse.
+    /// Chooses the point about which the rotation unknown turns an ellipse or a curve.
     void set_reference_point();
 
     /// i for member i, -(i + 1) for referred record i.

@@ -326,13 +326,15 @@ std::optional<local_cluster::balance> local_cluster::count_balance() {
     }
     for (const constraint_record &record : constraints) {
         const connector &connection = *record.connection;
-        // not handled yet: counting parameter links and application equations
+        // not handled yet: counting shared parameters and application equations
         if (connection.needs_numeric_solving || connection.type == GRX_DEPENDENCE ||
-            connection.type == GRX_PARAMETER_LINK)
+            (connection.type == GRX_PARAMETER_LINK && connection.as_d_node()->value_node_link()))
             return std::nullopt;
+        // Held at one parameter, a tangent line has its direction from the curve.
+        const bool holds_direction = connection.type == GRX_PARAMETER_LINK && connection.first_end->far_node()->is_line();
         if (connection.is_r_node())
             --left.size;
-        else if (connection.is_angular_d_node())
+        else if (connection.is_angular_d_node() || holds_direction)
             --left.angular;
         else
             left.linear -= connection.as_d_node()->freedoms_taken;

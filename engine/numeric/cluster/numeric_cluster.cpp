@@ -9,6 +9,7 @@
 #include "engine/nodes/drag/drag_record.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/iteration/iteration_storage.h"
+#include "engine/numeric/curves/dependence_equation.h"
 
 #include <cassert>
 #include <numbers>
@@ -59,6 +60,7 @@ numeric_cluster::~numeric_cluster() { clear_equations(); }
 
 void numeric_cluster::clear_equations() {
     ++generation;
+    dependences.reset();
     for (equation_list *list : {&equations, &inactive, &inequalities, &objective})
         list->remove_all();
     for (constraint_record &record : constraints)
@@ -101,8 +103,11 @@ void numeric_cluster::add_referred(g_node *geometry) {
 }
 
 void numeric_cluster::add_constraint(connector *connection) {
-    if (constraint_nodes.insert(connection).second)
-        constraints.emplace_back(connection);
+    if (!constraint_nodes.insert(connection).second)
+        return;
+    constraints.emplace_back(connection);
+    if (const d_node *dimension = connection->as_d_node())
+        has_curves |= dimension->first_end_node()->is_ellipse_like() || dimension->second_end_node()->is_ellipse_like();
 }
 
 void numeric_cluster::gather() {
@@ -176,7 +181,7 @@ bool numeric_cluster::requires_numeric() const {
 }
 
 int numeric_cluster::redundant_freedoms() const {
-    int freedoms = 0;
+    int freedoms = implied_freedoms;
     for (const constraint_record &record : constraints)
         if (record.state == constraint_state::redundant && record.connection->is_d_node())
             freedoms += record.connection->as_d_node()->freedoms_taken;
@@ -202,6 +207,11 @@ g_node *numeric_cluster::same_set_member(g_node *geometry) const {
 equation_list *numeric_cluster::equation_list_for(const connector *connection) {
     const d_node *dimension = connection->as_d_node();
     return dimension && dimension->always_satisfied() && !analysing ? &objective : &equations;
+}
+
+void numeric_cluster::regenerate_curves() const {
+    for (g_node *curve : dependent_curves)
+        curve->propagate_dependence_change();
 }
 
 void numeric_cluster::begin_stage_members() {

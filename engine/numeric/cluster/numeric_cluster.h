@@ -14,6 +14,8 @@
 
 namespace sketch_solver {
 
+class curve_handle;
+class dependence_equation;
 class link_end;
 class node_list;
 struct iteration_storage;
@@ -171,6 +173,8 @@ public:
     void clear_equations();
     /// Lets the members that carry a shared value take their starting value.
     void begin_stage_members();
+    /// Has the dependent curves derived anew from where the members stand.
+    void regenerate_curves() const;
     /// Made when first asked for. A large cluster keeps it from one `iterate` to the next.
     iteration_storage &storage();
 
@@ -186,6 +190,12 @@ public:
     equation_list inactive;     ///< set aside while the inequalities on their values hold
     equation_list inequalities; ///< one `inequality_entry` each
     equation_list objective;    ///< the drag constraint: to be made small, not zero
+
+    /// The members that depend on other geometry, each after those that it depends on; known from the first build
+    /// on.
+    std::vector<g_node *> dependent_curves;
+    /// Completes the derivatives of the rows that measure them; null when there are none.
+    std::unique_ptr<dependence_equation> dependences;
 
     /// How often the equations have been deleted: what was noted about them holds while this stays.
     int generation = 0;
@@ -205,6 +215,8 @@ public:
     bool moved = false;                 ///< the last iteration has moved a member
     bool drag = false;                  ///< the drag constraint is among the constraints
     bool has_real_geometry = false;     ///< not only values and hubs
+    bool has_curves = false; ///< a constraint ends on an ellipse or a curve
+    bool holds_curve_ends = false; ///< feet that have stopped at an end of their curve are to stay there
     bool near_circular_ellipse = false; ///< a member's rotation is badly determined
 
 protected:
@@ -215,12 +227,22 @@ protected:
 private:
     void drop_outreaching_values();
     void file_computed_connections();
+    struct curve_help {
+        const g_node *curve;
+        const curve_handle *help;
+    };
+    /// The help points that the constraints have on ellipses and curves.
+    std::vector<curve_help> help_on_curves() const;
+    void set_parameter_scales();
+    void find_dependent_curves();
     void prepare_image_records(const connector &connection);
     /// The scale of a cluster that has no extent to measure.
     static double default_scale();
     void use_angular_factor() const;
     void trim_storage();
 
+    /// What the equations of the analysis found to be taken twice.
+    int implied_freedoms = 0;
     std::unique_ptr<iteration_storage> kept_storage;
     /// Of the members of sets that constraints lead to.
     std::forward_list<member_record> images;

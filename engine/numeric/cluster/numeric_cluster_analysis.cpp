@@ -11,6 +11,7 @@
 #include "engine/numeric/cluster/rigid_motion_slack.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
 #include "engine/numeric/iteration/start_values.h"
+#include "engine/nodes/curves/curve_dependences.h"
 
 #include <algorithm>
 #include <utility>
@@ -19,8 +20,19 @@
 namespace sketch_solver {
 namespace {
 
+/// A dependent curve goes where it is derived to: it can neither be held nor be given a direction.
+bool is_unsolvable_dependence(const constraint_record &record) {
+    const g_node *curve = dependence_first_node(*record.connection);
+    if (!curve)
+        return false;
+    for (const link_end *end : curve->links.enabled())
+        if (end->connection()->is_angular_d_node())
+            return true;
+    return curve->is_plainly_fixed_or_frozen() || curve->containing_set();
+}
+
 /// Whether the cluster is nothing for the numeric solver, whatever its equations would say.
-// not handled yet: the tests on sets, dependent curves and inequalities; the build refuses all of those
+// not handled yet: the tests on sets and inequalities; the build refuses all of those
 bool reject(const numeric_cluster &cluster) {
     const auto is_unresolvable = [](const member_record &record) {
         return record.node->status == NOT_RESOLVABLE;
@@ -29,6 +41,7 @@ bool reject(const numeric_cluster &cluster) {
         return record.connection->is_d_node() && record.connection->state == NOT_RESOLVABLE;
     };
     return cluster.members.empty() || std::ranges::any_of(cluster.members, is_unresolvable) ||
+           std::ranges::any_of(cluster.constraints, is_unsolvable_dependence) ||
            std::ranges::any_of(cluster.constraints, is_contradictory);
 }
 
@@ -226,6 +239,8 @@ analysis_result numeric_cluster::solve(double *ratio, analysis_options options) 
     // The equations stay: a partial cluster marks its constraints through them at every evaluation.
     for (const member_record &record : members)
         record.node->reset_current_transform(false);
+    regenerate_curves();
+    for_each_equation([this](const equation &member) { implied_freedoms += member.implied_freedoms(); });
     release_records();
     trim_storage();
     return result;

@@ -5,6 +5,10 @@
 #include "engine/numeric/iteration/newton_driver.h"
 #include "engine/numeric/iteration/solution_search.h"
 #include "engine/numeric/iteration/start_values.h"
+#include "engine/numeric/cluster/anchoring.h"
+#include "engine/nodes/curves/curve_dependences.h"
+#include "engine/curves/curve_handle.h"
+#include "engine/nodes/g_node/g_node.h"
 
 namespace sketch_solver {
 namespace {
@@ -33,7 +37,7 @@ stage_outcome run_stage(numeric_cluster &cluster, bool hold_lone_curve, bool all
     if (builder.build_stage_equations(hold_lone_curve)) {
         outcome.held_lone_curve = builder.held_lone_curve();
         outcome.result =
-            run_driver(cluster, {.allow_partial = allow_partial, .last_stage = !outcome.held_lone_curve});
+            run_driver(cluster, {.allow_partial = allow_partial, .last_stage = !outcome.held_lone_curve && !cluster.holds_curve_ends});
     }
     cluster.clear_equations();
     cluster.release_records();
@@ -46,29 +50,43 @@ iteration_result numeric_cluster::iterate(iteration_options options) {
     use_angular_factor();
     detect_drag();
     analysing = false;
-    // not handled yet: the stages that hold curve parameters at the ends of their ranges, and the term links
-    // of application equations
+    // not handled yet: the term links of application equations
 
-    // A curve on its own first tries to get by without changing its size.
-    const bool is_lone_curve = members.size() == 1;
+    // A curve on its own first tries to get by without turning or changing its size, and a foot that has come
+    // to the end of its curve tries to stay there.
+    const bool is_lone_curve = is_offset_family(*this);
+    const bool has_feet_at_ends = !drag && std::ranges::any_of(help_on_curves(), [](const curve_help &foot) {
+        return foot.help->tag() != END_NONE;
+    });
     start_values start;
-    if (options.restore || is_lone_curve)
+    if (options.restore || is_lone_curve || has_feet_at_ends)
         start.save(*this);
-    const auto stage = [&](bool hold_lone_curve) {
+    const auto stage = [&](bool hold_lone_curve, bool hold_ends) {
         // A drag goes on from its last place, and every call of it counts as a move.
         moved = drag;
+        holds_curve_ends = hold_ends;
         if (options.pre_move && !drag)
             follow_referred_geometry(*this);
         return run_stage(*this, hold_lone_curve, options.allow_partial);
     };
+    const auto stages = [&](bool hold_lone_curve) {
+        if (has_feet_at_ends) {
+            if (const stage_outcome at_ends = stage(hold_lone_curve, true); has_converged(at_ends.result))
+                return at_ends;
+            start.restore(*this);
+        }
+        return stage(hold_lone_curve, false);
+    };
 
-    stage_outcome outcome = stage(is_lone_curve);
+    stage_outcome outcome = stages(is_lone_curve);
     if (!has_converged(outcome.result) && outcome.held_lone_curve && !drag) {
         start.restore(*this);
-        outcome = stage(false);
+        outcome = stages(false);
     }
     if (options.restore && !has_converged(outcome.result))
         start.restore(*this);
+    for (g_node *curve : dependent_curves)
+        reload_curve_help(*curve->source_node(), this);
     trim_storage();
     return outcome.result;
 }

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <numbers>
+#include <cmath>
 
 namespace sketch_solver {
 namespace {
@@ -18,12 +19,11 @@ void prepare_record(member_record &record, int code, vector2 cluster_centre) {
     record.vars.angular_scale = current_mode_record().angular_row_factor;
     if (shape.kind == GRX_LINE || shape.kind == GRX_LINEAR_PATTERN) {
         record.vars.reference_point = cluster_centre;
-    } else if (shape.kind == GRX_ELLIPSE) {
+    } else if (const solve_geometry &base = shape.underlying_geometry(); base.kind == GRX_ELLIPSE) {
         record.vars.angular_scale =
-            std::max({shape.ellipse_major_radius(), shape.ellipse_minor_radius(), zero_tolerance()}) /
+            std::max({base.ellipse_major_radius(), base.ellipse_minor_radius(), zero_tolerance()}) /
             std::numbers::pi;
     }
-    // not handled yet: the scales of curve parameters
 }
 
 } // namespace
@@ -39,8 +39,18 @@ void member_record::init(int code) {
 }
 
 void member_record::set_reference_point() {
-    if (node->kind() == GRX_ELLIPSE)
-        vars.reference_point = node->shape->ellipse_centre();
+    if (!node->is_ellipse_like())
+        return;
+    const solve_geometry &base = node->shape->underlying_geometry();
+    if (base.kind == GRX_ELLIPSE) {
+        vars.reference_point = base.ellipse_centre();
+        return;
+    }
+    // Somewhere amid the curve, and at no simple share of its range, where a closed one may be back at its start.
+    constexpr double share_of_range = 0.69827;
+    const parameter_range range = base.parameter_limits();
+    vars.reference_point = 0.5 * (base.evaluate(range.lower).point +
+                                  base.evaluate(std::lerp(range.lower, range.upper, share_of_range)).point);
 }
 
 void numeric_cluster::prepare_records() {
@@ -59,6 +69,10 @@ void numeric_cluster::prepare_records() {
         record.connection->set_cluster_record(&record);
         record.alias = 0;
         prepare_image_records(*record.connection);
+    }
+    if (has_curves) {
+        set_parameter_scales();
+        find_dependent_curves();
     }
     detect_drag();
 }

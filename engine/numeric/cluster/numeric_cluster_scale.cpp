@@ -5,6 +5,7 @@
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_extent.h"
 #include "engine/placement/geometry/geometry_tests.h"
+#include "engine/curves/curve_handle.h"
 
 #include <algorithm>
 #include <cmath>
@@ -65,16 +66,20 @@ void numeric_cluster::set_scale() {
     for (const member_record &record : members)
         geometries.push_back(record.node);
 
-    // not handled yet: the extent of sets, of curves by their help points, and of variables
+    // not handled yet: the extent of sets and of variables
     bounding_box box;
     int positions = 0;
     for (const g_node *geometry : geometries) {
         has_real_geometry |= !geometry->is_auxiliary_node();
-        if (geometry->has_position_kind()) {
+        if (geometry->has_position_kind() || geometry->kind() == GRX_OFFSET_OF_ELLIPSE) {
             add_to_bounding_box(*geometry->shape, box);
             ++positions;
         }
     }
+    // A curve may run on far beyond the part of it that matters.
+    for (const auto [curve, help] : help_on_curves())
+        if (curve->shape->underlying_geometry().kind != GRX_ELLIPSE)
+            box.extend(help->point());
     if (positions < 2)
         add_lines(geometries, box);
 

@@ -7,6 +7,7 @@
 #include "engine/numeric/analysis/image_relations.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/equations/contact_point_equation.h"
+#include "engine/numeric/curves/curve_contact_point_equations.h"
 
 #include <algorithm>
 #include <optional>
@@ -15,7 +16,7 @@ namespace sketch_solver {
 
 namespace {
 
-// not handled yet: contacts with ellipses and other curves, and the images of a contact in a pattern
+// not handled yet: the images of a contact in a pattern
 
 template <class Test>
 bool any_far_node(const ptr_stack<link_end> &ends, Test test) {
@@ -50,14 +51,14 @@ bool circle_pair_contact_allowed(g_node &point, const g_node &first, const g_nod
     });
 }
 
-/// Whether a point's COINCIDENT puts it on a line or on the rim of a circle.
+/// Whether a point's COINCIDENT puts it on a line, on a curve or on the rim of a circle.
 bool lies_on_line_or_rim(const link_end &at_point) {
     const g_node &carrier = *at_point.far_node();
-    return carrier.is_line() || (carrier.is_circle_kind() && at_point.dimension()->chirality() != 0);
+    return carrier.is_line() || carrier.is_ellipse_like() || (carrier.is_circle_kind() && at_point.dimension()->chirality() != 0);
 }
 
-/// The TANGENT between a circle and a line or circle. It is looked for on a circle, since any number of
-/// geometries may hang on one line.
+/// The TANGENT between two geometries. It is not looked for on a line, on which any number of geometries may
+/// hang.
 d_node *find_tangency(g_node &first, g_node &second) {
     if (first.is_line() && second.is_line())
         return nullptr;
@@ -71,7 +72,7 @@ d_node *find_tangency(g_node &first, g_node &second) {
     return nullptr;
 }
 
-std::optional<contact_triangle> find_contact_triangle(const link_end &at_point) {
+std::optional<contact_triangle> find_contact_triangle(const numeric_cluster &cluster, const link_end &at_point) {
     if (!at_point.owner_node()->is_point() || !lies_on_line_or_rim(at_point))
         return std::nullopt;
     g_node *point = at_point.owner_node();
@@ -82,8 +83,10 @@ std::optional<contact_triangle> find_contact_triangle(const link_end &at_point) 
         g_node *second = end->far_node();
         if (second == first || !lies_on_line_or_rim(*end))
             continue;
-        if (d_node *tangency = find_tangency(*first, *second))
-            return contact_triangle{point, first, second, at_point.dimension(), end->dimension(), tangency};
+        const contact_triangle triangle{point, first, second, at_point.dimension(), end->dimension(),
+                                        find_tangency(*first, *second)};
+        if (triangle.tangency && check_contact_triangle(cluster, triangle))
+            return triangle;
     }
     return std::nullopt;
 }
@@ -107,7 +110,45 @@ bool map_contact_triangle(const numeric_cluster &cluster, contact_triangle &tria
     return make_live(triangle.on_first) && make_live(triangle.on_second);
 }
 
+bool has_curve(const contact_triangle &triangle) {
+    return triangle.first->is_ellipse_like() || triangle.second->is_ellipse_like();
+}
+
+/// The feet are those of these very connections, so none may stand in for another, and their parameters must
+/// be free to meet.
+bool curve_contact_allowed(const numeric_cluster &cluster, const contact_triangle &triangle) {
+    const d_node &tangency = *triangle.tangency;
+    const auto ends_at = [](const d_node &connection, const g_node *geometry) {
+        return connection.first_end_node() == geometry || connection.second_end_node() == geometry;
+    };
+    const auto has_own_foot = [&](const d_node &coincidence, const g_node *geometry) {
+        return !geometry->is_ellipse_like() || ends_at(coincidence, geometry);
+    };
+    const auto is_tied = [&cluster](const d_node *connection) {
+        return (connection->flags & (D_PARAMETER_NODES | D_PARAMETER_LINKS | D_HELP_UNKNOWN)) != 0 &&
+               cluster.has_constraint(connection);
+    };
+    const bool feet_are_known = cluster.has_constraint(&tangency) || tangency.is_out_of_play() ||
+                                !(cluster.has_member(triangle.first) || cluster.has_member(triangle.second));
+    return feet_are_known && ends_at(tangency, triangle.first) && ends_at(tangency, triangle.second) &&
+           has_own_foot(*triangle.on_first, triangle.first) && has_own_foot(*triangle.on_second, triangle.second) &&
+           !is_tied(triangle.on_first) && !is_tied(triangle.on_second) && !is_tied(&tangency);
+}
+
+/// Between two curves the point needs neither coincidence, if both are still to get their equations.
+int curve_contact_rows(const contact_triangle &triangle) {
+    const auto is_waiting = [](const d_node *coincidence) {
+        const constraint_record *record = coincidence->cluster_record();
+        return record && !record->equation && record->state == constraint_state::in_force && record->alias == 0;
+    };
+    const bool takes_both = triangle.first->is_ellipse_like() && triangle.second->is_ellipse_like() &&
+                            is_waiting(triangle.on_first) && is_waiting(triangle.on_second);
+    return takes_both ? 2 : 1;
+}
+
 bool contact_configuration_allowed(const numeric_cluster &cluster, const contact_triangle &triangle) {
+    if (has_curve(triangle))
+        return curve_contact_allowed(cluster, triangle);
     if (triangle.first->is_line())
         return line_circle_contact_allowed(cluster, *triangle.point, *triangle.first, *triangle.second);
     if (triangle.second->is_line())
@@ -115,17 +156,21 @@ bool contact_configuration_allowed(const numeric_cluster &cluster, const contact
     return circle_pair_contact_allowed(*triangle.point, *triangle.first, *triangle.second);
 }
 
-equation *contact_equation_at(numeric_cluster &cluster, const link_end &at_point, int first_row,
+/// `served` is the coincidence whose equation is wanted: that of `at_point`, or one of which it is an image.
+equation *contact_equation_at(numeric_cluster &cluster, const link_end &at_point, const link_end &served, int first_row,
                               visited_set<d_node> &taken) {
     if (taken.contains(at_point.dimension()))
         return nullptr;
-    std::optional<contact_triangle> triangle = find_contact_triangle(at_point);
+    std::optional<contact_triangle> triangle = find_contact_triangle(cluster, at_point);
     if (!triangle || !map_contact_triangle(cluster, *triangle) ||
         !contact_configuration_allowed(cluster, *triangle))
         return nullptr;
     for (d_node *coincidence : {triangle->on_first, triangle->on_second})
         if (cluster.has_constraint(coincidence))
             taken.insert(coincidence);
+    if (has_curve(*triangle))
+        return new curve_contact_point_equation(first_row, *triangle, cluster.equations,
+                                                &at_point == &served ? curve_contact_rows(*triangle) : 1);
     return new contact_point_equation(first_row, *triangle, cluster.equations);
 }
 
@@ -165,7 +210,7 @@ void collect_mirrored_coincidences(const numeric_cluster &cluster, const link_en
 
 equation *make_contact_equation(numeric_cluster &cluster, link_end &at_point, int first_row,
                                 visited_set<d_node> &taken) {
-    if (equation *made = contact_equation_at(cluster, at_point, first_row, taken))
+    if (equation *made = contact_equation_at(cluster, at_point, at_point, first_row, taken))
         return made;
     if (current_solving_context().symmetric_count == 0)
         return nullptr;
@@ -181,7 +226,7 @@ equation *make_contact_equation(numeric_cluster &cluster, link_end &at_point, in
         ptr_stack<link_end> images;
         collect_mirrored_coincidences(cluster, *end, images);
         for (const link_end *image : images)
-            if (equation *made = contact_equation_at(cluster, *image, first_row, taken))
+            if (equation *made = contact_equation_at(cluster, *image, at_point, first_row, taken))
                 return made;
         for (link_end *image : images.top_down())
             waiting.push(image);

@@ -67,12 +67,21 @@ private:
 
 } // namespace
 
-contact_point_equation::contact_point_equation(int row, const contact_triangle &contact, equation_list &list)
-    : equation(row, list, 1), triangle(contact),
-      circle(is_line(*contact.first) ? *contact.second : *contact.first),
-      touched(is_line(*contact.first) ? *contact.first : *contact.second) {
+contact_equation::contact_equation(int row, const contact_triangle &contact, equation_list &list, int rows)
+    : equation(row, list, rows), triangle(contact) {
     register_for(triangle.on_first->cluster_record() ? *triangle.on_first : *triangle.on_second);
 }
+
+ptr_stack<g_node> contact_equation::measured_geometries() const {
+    ptr_stack<g_node> touching;
+    touching.push(triangle.first);
+    touching.push(triangle.second);
+    return touching;
+}
+
+contact_point_equation::contact_point_equation(int row, const contact_triangle &contact, equation_list &list)
+    : contact_equation(row, contact, list, 1), circle(is_line(*contact.first) ? *contact.second : *contact.first),
+      touched(is_line(*contact.first) ? *contact.first : *contact.second) {}
 
 void contact_point_equation::add_residuals(dense_vector &residuals) {
     const g_node &point = *triangle.point;
@@ -113,7 +122,7 @@ bool contact_point_equation::is_satisfied(const dense_vector &residuals, double 
     return rows_within(residuals, angular_tolerance);
 }
 
-void contact_point_equation::mark_over_defined() {
+void contact_equation::mark_over_defined() {
     for (d_node *coincidence : {triangle.on_first, triangle.on_second})
         if (cluster.has_constraint(coincidence))
             mark_connection_over_defined(*coincidence);

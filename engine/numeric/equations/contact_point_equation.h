@@ -16,10 +16,23 @@ struct contact_triangle {
     d_node *tangency;
 };
 
-/// The point at which a circle touches a line or another circle. The two coincidences of such a point
-/// have the same gradient at the solution, which makes the system singular just there; this row takes the
-/// place of one of them and asks for a common normal at the point.
-class contact_point_equation final : public equation {
+/// The two coincidences of a contact point have the same gradient at the solution, which makes the system
+/// singular just there. An equation of this class takes the place of the first.
+class contact_equation : public equation {
+public:
+    ptr_stack<g_node> measured_geometries() const override;
+    void mark_over_defined() override;
+    bool counts_in_mode(trial_pass pass) const override { return pass != trial_pass::tangencies; }
+    bool is_redundancy_candidate() const override { return true; }
+
+protected:
+    contact_equation(int row, const contact_triangle &contact, equation_list &list, int rows);
+
+    contact_triangle triangle;
+};
+
+/// The point at which a circle touches a line or another circle. Its row asks for a common normal there.
+class contact_point_equation final : public contact_equation {
 public:
     /// The three geometries need records, and one of the two that touch must be a circle.
     contact_point_equation(int row, const contact_triangle &contact, equation_list &list);
@@ -31,12 +44,8 @@ public:
                                 double weight) override;
     bool is_satisfied(const dense_vector &residuals, double linear_tolerance,
                       double angular_tolerance) const override;
-    void mark_over_defined() override;
-    bool counts_in_mode(trial_pass pass) const override { return pass != trial_pass::tangencies; }
-    bool is_redundancy_candidate() const override { return true; }
 
 private:
-    const contact_triangle triangle;
     const g_node &circle;
     const g_node &touched; ///< a line or the other circle
 };

@@ -33,6 +33,26 @@ double dimension_equation::required_distance() const {
     return (connection.access->chirality_bits & CHIRALITY_NEGATED_VALUE) != 0 ? -value : value;
 }
 
+side_signs dimension_equation::rim_signs() const {
+    const g_node &first = *connection.first_end_node();
+    const g_node &second = *connection.second_end_node();
+    if (!first.is_circle_kind() && !second.is_circle_kind())
+        return {};
+    side_signs signs = decode_side_code(connection.chirality());
+    if (!first.is_circle_kind() || connection.acts_on_centre(first))
+        signs.first = 0;
+    if (!second.is_circle_kind() || connection.acts_on_centre(second))
+        signs.second = 0;
+    return signs;
+}
+
+ptr_stack<g_node> dimension_equation::measured_geometries() const {
+    ptr_stack<g_node> ends;
+    ends.push(connection.first_end_node());
+    ends.push(connection.second_end_node());
+    return ends;
+}
+
 void dimension_equation::commit() {
     if (connection.is_shared_distance())
         connection.value_node()->as_d4_value_node()->publish_value();

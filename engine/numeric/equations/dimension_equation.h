@@ -7,11 +7,13 @@ namespace sketch_solver {
 
 class d_node;
 class dimension_value_access;
+struct side_signs;
 
 /// An equation that stands for one connection: what becomes of that connection in the redundancy
 /// analysis and after a solve, whatever the rows measure.
 class dimension_equation : public equation {
 public:
+    ptr_stack<g_node> measured_geometries() const override;
     void commit() override;
     void mark_over_defined() override;
     bool counts_in_mode(trial_pass pass) const override;
@@ -26,6 +28,9 @@ protected:
     /// The distance that the connection asks for, from rim to rim; for a shared distance the present value
     /// of its unknown.
     double required_distance() const;
+    /// With these signs a distance from rim to rim is
+    /// `centres * distance of the centres + first * first radius - second * second radius`.
+    side_signs rim_signs() const;
 
     d_node &connection;
 };

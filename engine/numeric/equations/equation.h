@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/base/ptr_stack.h"
 #include "engine/graph/node.h"
 
 namespace sketch_solver {
@@ -12,6 +13,7 @@ class numeric_cluster;
 class saved_values;
 class sparse_matrix;
 class visit_mark;
+struct curve_parameter;
 
 enum class equation_kind {
     general = 1,
@@ -19,7 +21,12 @@ enum class equation_kind {
     symmetry_spoke = 6,
     contact_point = 8,
     point_distance = 9,
+    curve_distance = 10,
+    curve_contact_point = 11,
+    curve_pair_contact_point = 12,
+    curve_tangency = 13,
     gauge = 15,
+    parameter_link = 16,
     midpoint_spoke = 19,
 };
 
@@ -68,6 +75,12 @@ public:
     virtual int assign_columns(int /*column*/) { return 0; }
     /// Finds the equations whose unknowns this one uses; false fails the assembly.
     virtual bool link_partners() { return true; }
+    /// The unknown that the equation keeps for its foot on `curve`; null when it has none.
+    virtual curve_parameter *find_parameter(const g_node & /*curve*/) { return nullptr; }
+    /// The geometries that the rows read, as far as one of them can be a curve.
+    virtual ptr_stack<g_node> measured_geometries() const { return {}; }
+    /// The freedoms of its constraint that others take already, and for which it has no rows.
+    virtual int implied_freedoms() const { return 0; }
 
     // Rows
 
@@ -108,7 +121,7 @@ public:
     /// Frees parameters that were held, as a last resort of a singular system; true if there were any.
     virtual bool release_held() { return false; }
     virtual bool accepts_solution() const { return true; }
-    // not handled yet: looking up the curve parameters of another equation, and setting a bounded variable
+    // not handled yet: setting a bounded variable
 
     // Outcome
 

@@ -10,6 +10,10 @@
 #include "engine/numeric/equations/radius_equation.h"
 #include "engine/numeric/equations/symmetry_spoke_equation.h"
 #include "engine/placement/geometry/geometry_tests.h"
+#include "engine/numeric/curves/curve_relation_equation.h"
+#include "engine/numeric/curves/curve_symmetry_equation.h"
+#include "engine/numeric/curves/curve_tangency_equation.h"
+#include "engine/numeric/curves/parameter_link_equations.h"
 
 #include <algorithm>
 
@@ -18,19 +22,24 @@ namespace sketch_solver {
 namespace {
 
 bool has_equations(const g_node &geometry) {
-    // not handled yet: ellipses and other curves, patterns, sets and their members
-    return geometry.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE) && !geometry.containing_set();
+    // not handled yet: patterns, sets and their members
+    return (geometry.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE) || geometry.is_ellipse_like()) && !geometry.containing_set();
+}
+
+bool is_fixed_link(const d_node &connection) {
+    return connection.type == GRX_PARAMETER_LINK && connection.parameter_nodes[0] && !connection.value_node_link();
 }
 
 bool is_handled(const d_node &connection) {
-    // not handled yet: patterns, parameter links, dependences, directed distances, values in variables
-    if (connection.value_end || connection.distance_direction().is_directed())
+    // not handled yet: patterns, shared parameters, offset families, directed distances, values in variables
+    if (connection.value_end || connection.type == GRX_NORMAL || connection.has_flag(D_OFFSET_FAMILY) || connection.distance_direction().is_directed())
         return false;
     if (const hub_node *hub = connection.hub_of())
         return connection.type != GRX_PATTERN_SPOKE && has_equations(*hub->end_1_geometry()) &&
                has_equations(*hub->end_2_geometry()) && has_equations(*hub->third_geometry());
     return has_equations(*connection.first_end_node()) && has_equations(*connection.second_end_node()) &&
-           general_equation::quantity_of(connection).has_value();
+           (general_equation::quantity_of(connection) || curve_distance_equation::serves(connection) ||
+            curve_relation_equation::serves(connection) || is_fixed_link(connection));
 }
 
 bool makes_components_equal(const d_node &connection) {
@@ -60,6 +69,9 @@ bool equation_factory::serve(const constraint_record &record) {
         return serve_radius(*radius, *list);
     if (record.state != constraint_state::in_force || record.alias != 0)
         return true;
+    const bool is_absorbed = record.equation && record.equation->kind() == equation_kind::curve_pair_contact_point;
+    if (is_absorbed || record.connection->type == GRX_DEPENDENCE)
+        return true;
     // not handled yet: the equations and inequalities of the application
     d_node *connection = record.connection->as_d_node();
     if (!connection || !is_handled(*connection))
@@ -88,6 +100,8 @@ bool equation_factory::serve_hub(d_node &spoke, equation_list &list) {
             return false;
     if (hub.is_midpoint_hub())
         count_rows(new midpoint_spoke_equation(cluster.rows, spoke, list));
+    else if (hub.end_1_geometry()->is_ellipse_like())
+        count_rows(new curve_symmetry_equation(cluster.rows, hub, list));
     else
         count_rows(new symmetry_spoke_equation(cluster.rows, hub, list));
     return true;
@@ -100,6 +114,8 @@ bool equation_factory::is_left_to_shared_unknowns(const d_node &connection) cons
         return true;
     if (walk == equation_walk::cluster)
         return false;
+    if (first.is_ellipse_like() || second.is_ellipse_like())
+        return curves_share_unknowns(connection);
     switch (connection.type) {
     case GRX_PARALLEL:
         return walk == equation_walk::stage || are_parallel(*first.shape, *second.shape);
@@ -107,6 +123,27 @@ bool equation_factory::is_left_to_shared_unknowns(const d_node &connection) cons
         return walk == equation_walk::stage || are_perpendicular(*first.shape, *second.shape);
     case GRX_EQUAL_RADIUS:
         return true;
+    default:
+        return rows_of(connection) == 0;
+    }
+}
+
+/// Not every curve carries labels, so this asks what has really been shared.
+bool equation_factory::curves_share_unknowns(const d_node &connection) const {
+    const member_record &first = *cluster.record_of(connection.first_end_node());
+    const member_record &second = *cluster.record_of(connection.second_end_node());
+    const auto share = [&](int component_roles::*role) {
+        return first.has_component(first.roles.*role) && second.has_component(second.roles.*role) &&
+               first.columns[first.roles.*role] == second.columns[second.roles.*role];
+    };
+    switch (connection.type) {
+    case GRX_PARALLEL:
+    case GRX_PERPENDICULAR:
+        return share(&component_roles::rotation);
+    case GRX_EQUAL_MAJOR_RADIUS:
+        return share(&component_roles::size);
+    case GRX_EQUAL_MINOR_RADIUS:
+        return share(&component_roles::minor_radius);
     default:
         return rows_of(connection) == 0;
     }
@@ -135,7 +172,17 @@ equation *equation_factory::create_equation(d_node &connection, equation_list &l
                connection.freedoms_taken == 1 && !connection.always_satisfied()) {
         special = make_point_distance_equation(connection, cluster.rows, list);
     }
-    return special ? special : new general_equation(cluster.rows, connection, list, rows_of(connection));
+    if (special)
+        return special;
+    if (is_fixed_link(connection))
+        return new parameter_link_equation_plain(cluster.rows, connection, list);
+    if (curve_tangency_equation::serves(connection))
+        return new curve_tangency_equation(cluster.rows, connection, list);
+    if (curve_distance_equation::serves(connection))
+        return new curve_distance_equation(cluster.rows, connection, list);
+    if (curve_relation_equation::serves(connection))
+        return new curve_relation_equation(cluster.rows, connection, list, rows_of(connection));
+    return new general_equation(cluster.rows, connection, list, rows_of(connection));
 }
 
 void equation_factory::count_rows(const equation *made) {

@@ -33,6 +33,7 @@ private:
     bool serve_hub(d_node &spoke, equation_list &list);
 
     bool is_left_to_shared_unknowns(const d_node &connection) const;
+    bool curves_share_unknowns(const d_node &connection) const;
     int rows_of(const d_node &connection) const;
     equation *create_equation(d_node &connection, equation_list &list);
     void count_rows(const equation *made);

@@ -58,21 +58,12 @@ general_equation::general_equation(int row, d_node &dimension, equation_list &li
     : dimension_equation(row, dimension, list, rows),
       compared(&list == &cluster.objective ? quantity::drag_objective : *quantity_of(dimension)) {}
 
-/// With these signs a distance from rim to rim is
-/// `centres * distance of the centres + first * first radius - second * second radius`.
-side_signs general_equation::rim_signs() const {
+side_signs general_equation::distance_signs() const {
     const bool first_is_circle = is_circular_kind(first_shape(connection));
     const bool second_is_circle = is_circular_kind(second_shape(connection));
-    if (!first_is_circle && !second_is_circle)
-        return {};
     if (compared == quantity::concentric_rims && first_is_circle != second_is_circle)
         return {.first = first_is_circle ? 1 : 0, .second = second_is_circle ? -1 : 0};
-    side_signs signs = decode_side_code(connection.chirality());
-    if (!first_is_circle || connection.acts_on_centre(*connection.first_end_node()))
-        signs.first = 0;
-    if (!second_is_circle || connection.acts_on_centre(*connection.second_end_node()))
-        signs.second = 0;
-    return signs;
+    return rim_signs();
 }
 
 void general_equation::add_residuals(dense_vector &residuals) {
@@ -121,7 +112,7 @@ double general_equation::distance_residual() const {
         centres = recorded_sign(*connection.measuring_access()) *
                   (first.kind == GRX_LINE ? line_distance::value(first, second.position())
                                           : line_distance::value(second, first.position()));
-    const side_signs signs = rim_signs();
+    const side_signs signs = distance_signs();
     return signs.centres * centres + signs.first * radius_or_zero(first) -
            signs.second * radius_or_zero(second) - required_distance();
 }
@@ -159,7 +150,7 @@ void general_equation::differentiate(int row, row_geometry &first, row_geometry 
 }
 
 void general_equation::differentiate_distance(row_geometry &first, row_geometry &second) const {
-    const side_signs signs = rim_signs();
+    const side_signs signs = distance_signs();
     first.derivative[COMPONENT_RADIUS] = signs.first;
     second.derivative[COMPONENT_RADIUS] = -signs.second;
 
@@ -187,10 +178,10 @@ void general_equation::add_second_derivatives(sparse_matrix &hessian, dense_vect
     if (compared == quantity::drag_objective) {
         squared_point_distance::add_second_derivatives(sum, first, second);
     } else if (compared == quantity::point_to_point) {
-        point_distance::add_second_derivatives(sum, first, second, rim_signs().centres);
+        point_distance::add_second_derivatives(sum, first, second, distance_signs().centres);
     } else if (compared == quantity::point_to_line) {
         const bool line_is_first = first.geometry_kind() == GRX_LINE;
-        const double side = rim_signs().centres * recorded_sign(*connection.measuring_access());
+        const double side = distance_signs().centres * recorded_sign(*connection.measuring_access());
         line_distance::add_second_derivatives(sum, line_is_first ? first : second,
                                               line_is_first ? second : first, side);
     }

@@ -7,7 +7,6 @@
 namespace sketch_solver {
 
 struct row_geometry;
-struct side_signs;
 
 /// The equation of a connection between two points, lines or circles for which no special class applies.
 /// On the cluster's objective list it measures the squared distance of the ends instead.
@@ -41,7 +40,7 @@ public:
                       double angular_tolerance) const override;
 
 private:
-    side_signs rim_signs() const;
+    side_signs distance_signs() const;
     double residual(int row) const;
     double component_difference(int component) const;
     double distance_residual() const;

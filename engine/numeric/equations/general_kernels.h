@@ -13,7 +13,7 @@ struct curvature_sum;
 struct geometry_vars;
 struct row_geometry;
 
-// not handled yet: measures on ellipses, other curves and patterns
+// not handled yet: measures on patterns
 
 /// The distance between two points or centres. Where they coincide it has no derivatives.
 namespace point_distance {

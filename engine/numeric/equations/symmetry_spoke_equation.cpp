@@ -67,7 +67,7 @@ void add_foot_second_derivatives(curvature_sum &sum, const row_geometry &line, c
 
 } // namespace
 
-symmetry_spoke_equation::symmetry_spoke_equation(int row, hub_node &symmetry, equation_list &list)
+symmetry_equation::symmetry_equation(int row, hub_node &symmetry, equation_list &list)
     : equation(row, list, symmetry.spokes[0]->freedoms_taken), hub(symmetry) {
     for (d_node *spoke : hub.spokes)
         register_for(*spoke);
@@ -85,7 +85,7 @@ bool symmetry_spoke_equation::symmetry_row_is_angular(int row) const {
     return row_case == symmetry_row::joining_direction || row_case == symmetry_row::line_angles;
 }
 
-double symmetry_spoke_equation::sense() const { return recorded_sign(*hub.owner_d_node()->access); }
+double symmetry_equation::sense() const { return recorded_sign(*hub.owner_d_node()->access); }
 
 void symmetry_spoke_equation::add_residuals(dense_vector &residuals) {
     for (int row = 0; row < row_count; ++row)
@@ -163,7 +163,7 @@ void symmetry_spoke_equation::add_second_derivatives(sparse_matrix &hessian, den
     }
 }
 
-bool symmetry_spoke_equation::is_satisfied(const dense_vector &residuals, double linear_tolerance,
+bool symmetry_equation::is_satisfied(const dense_vector &residuals, double linear_tolerance,
                                            double angular_tolerance) const {
     for (int row = 0; row < row_count; ++row) {
         const double tolerance = symmetry_row_is_angular(row) ? angular_tolerance : linear_tolerance;
@@ -173,12 +173,19 @@ bool symmetry_spoke_equation::is_satisfied(const dense_vector &residuals, double
     return true;
 }
 
-void symmetry_spoke_equation::mark_over_defined() {
+ptr_stack<g_node> symmetry_equation::measured_geometries() const {
+    ptr_stack<g_node> ends;
+    ends.push(hub.end_1_geometry());
+    ends.push(hub.end_2_geometry());
+    return ends;
+}
+
+void symmetry_equation::mark_over_defined() {
     for (d_node *spoke : hub.spokes)
         mark_connection_over_defined(*spoke);
 }
 
-bool symmetry_spoke_equation::counts_in_mode(trial_pass pass) const {
+bool symmetry_equation::counts_in_mode(trial_pass pass) const {
     return !joins_trial_in(*hub.spokes[0], pass);
 }
 

@@ -6,22 +6,38 @@ namespace sketch_solver {
 
 class hub_node;
 
-/// All three spokes of a symmetry between two points, circles or lines. It has one row for the directions
-/// and one for the positions, as far as the hub still holds them. Of circles it relates only the centres.
-class symmetry_spoke_equation final : public equation {
+/// All three spokes of a symmetry: what becomes of them, whatever the rows measure.
+class symmetry_equation : public equation {
 public:
-    symmetry_spoke_equation(int row, hub_node &symmetry, equation_list &list);
-
     equation_kind kind() const override { return equation_kind::symmetry_spoke; }
-    void add_residuals(dense_vector &residuals) override;
-    void add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) override;
-    void add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds, int row,
-                                double weight) override;
+    ptr_stack<g_node> measured_geometries() const override;
     bool is_satisfied(const dense_vector &residuals, double linear_tolerance,
                       double angular_tolerance) const override;
     void mark_over_defined() override;
     bool counts_in_mode(trial_pass pass) const override;
     bool is_redundancy_candidate() const override { return true; }
+
+protected:
+    symmetry_equation(int row, hub_node &symmetry, equation_list &list);
+
+    virtual bool symmetry_row_is_angular(int row) const = 0;
+    /// 1 if mirroring takes the direction of the first end into that of the second, -1 if against it.
+    double sense() const;
+
+    hub_node &hub;
+};
+
+/// A symmetry between two points, circles or lines. It has one row for the directions and one for the
+/// positions, as far as the hub still holds them. Of circles it relates only the centres.
+class symmetry_spoke_equation final : public symmetry_equation {
+public:
+    symmetry_spoke_equation(int row, hub_node &symmetry, equation_list &list)
+        : symmetry_equation(row, symmetry, list) {}
+
+    void add_residuals(dense_vector &residuals) override;
+    void add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) override;
+    void add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds, int row,
+                                double weight) override;
 
 private:
     enum class symmetry_row {
@@ -32,12 +48,8 @@ private:
     };
 
     symmetry_row symmetry_row_case(int row) const;
-    bool symmetry_row_is_angular(int row) const;
+    bool symmetry_row_is_angular(int row) const override;
     double residual(int row) const;
-    /// 1 if mirroring takes the direction of the first line into that of the second, -1 if against it.
-    double sense() const;
-
-    hub_node &hub;
 };
 
 } // namespace sketch_solver

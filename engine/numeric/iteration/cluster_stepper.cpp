@@ -6,6 +6,7 @@
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/iteration/inequality_entry.h"
 #include "engine/numeric/iteration/iteration_storage.h"
+#include "engine/numeric/curves/dependence_equation.h"
 
 #include <algorithm>
 #include <cassert>
@@ -119,6 +120,8 @@ void cluster_stepper::fill_jacobian() {
     jacobian.reshape(cluster.rows, cluster.unknowns);
     step_bounds.fill(std::min(model_size(), 2.0 * cluster.scale_with_origin));
     for_each_row_owner(cluster, [&](equation &owner) { owner.add_derivatives(jacobian, step_bounds); });
+    if (cluster.dependences)
+        cluster.dependences->add_derivatives(cluster.equations, jacobian);
 }
 
 rank_result cluster_stepper::rank_test(std::vector<bool> *row_flags, rank_options options) {
@@ -132,7 +135,8 @@ bool cluster_stepper::has_independent_rows() {
 }
 
 bool cluster_stepper::converged(accuracy wanted) const {
-    const bool to_rounding = wanted == accuracy::rounding;
+    // A drag does not wait for more than the application may be able to give in a regenerated curve.
+    const bool to_rounding = wanted == accuracy::rounding && !(cluster.drag && cluster.dependences);
     const double linear = to_rounding ? linear_tolerance : linear_resolution();
     const double angular = to_rounding ? angular_tolerance : angular_row_resolution();
     for (const equation *member : cluster.equations.members<equation>())
@@ -209,6 +213,7 @@ void cluster_stepper::move_by(const dense_vector &increments) {
                     (record.reversed[component] ? -1.0 : 1.0) * increments[record.columns[component]];
         record.node->shift_freedom(std::span(shifts).first(record.roles.count));
     }
+    cluster.regenerate_curves();
     for (equation *member : cluster.equations.members<equation>())
         member->apply_step(increments);
 }
@@ -279,6 +284,7 @@ void cluster_stepper::commit(accuracy reached) {
 void cluster_stepper::abandon() {
     for (const member_record &record : cluster.members)
         record.node->reset_current_transform(true);
+    cluster.regenerate_curves();
     for (equation *member : cluster.equations.members<equation>())
         member->finish();
 }

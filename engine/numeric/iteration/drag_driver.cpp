@@ -5,6 +5,7 @@
 #include "engine/numeric/iteration/cluster_stepper.h"
 #include "engine/numeric/iteration/iteration_storage.h"
 #include "engine/numeric/iteration/newton_driver.h"
+#include "engine/numeric/curves/dependence_equation.h"
 
 #include <algorithm>
 #include <cmath>
@@ -84,6 +85,8 @@ void drag_driver::linearise() {
         pull->first_row = 0;
         pull->add_derivatives(gradient, stepper.step_bounds);
     }
+    if (cluster.dependences)
+        cluster.dependences->add_derivatives(cluster.objective, gradient);
 }
 
 void drag_driver::fill_bordered_system() {

@@ -46,6 +46,7 @@ void start_values::restore(numeric_cluster &cluster) const {
     for (const shape_place &place : shape_places)
         place.shape->set_current_transform(place.motion);
     of_nodes.restore();
+    cluster.regenerate_curves();
     if (generation == cluster.generation)
         of_equations.restore();
 }

@@ -7,6 +7,7 @@
 #include "engine/rules/connections/connection_pruning.h"
 #include "engine/rules/connections/connection_rules.h"
 #include "engine/rules/connections/link_searches.h"
+#include "engine/graph/p_node.h"
 
 #include <algorithm>
 #include <limits>
@@ -53,6 +54,25 @@ struct statement {
     }
 };
 
+/// A contact beside a DEPENDENCE is where the application has put it: its help points are held for a while.
+class derived_contact {
+public:
+    explicit derived_contact(const d_node &contact)
+        : held_(contact.has_dependence_twin() && !contact.has_flag(D_PARAMETER_NODES) ? &contact : nullptr) {
+        if (held_)
+            set_help_used(*held_);
+    }
+    derived_contact(const derived_contact &) = delete;
+    derived_contact &operator=(const derived_contact &) = delete;
+    ~derived_contact() {
+        if (held_)
+            clear_help_used(*held_);
+    }
+
+private:
+    const d_node *held_;
+};
+
 /// For two links of one geometry with the same subject.
 bool state_one_relation(const link_end &one, const link_end &other) {
     const g_node &near = *one.owner_node(), &far = *one.far_node();
@@ -61,7 +81,7 @@ bool state_one_relation(const link_end &one, const link_end &other) {
     // Only curves can meet in several places.
     if (!near.is_ellipse_like() && !far.is_ellipse_like())
         return true;
-    // not handled yet: a contact beside a DEPENDENCE holds its help points while it is compared
+    const derived_contact first_held(*one.dimension()), second_held(*other.dimension());
     const pair_move first = get_connection_key(one), second = get_connection_key(other);
     if (one.connection()->type == GRX_TANGENT)
         return same_tangency_place(first, second);

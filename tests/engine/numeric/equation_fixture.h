@@ -40,6 +40,13 @@ protected:
         prepared = false;
     }
 
+    g_node &add(std::unique_ptr<solve_geometry> shape) {
+        auto *geometry = new g_node(std::move(shape), geometries);
+        geometry->rigid_label = geometry->centre_label = geometry->direction_label = geometries.count();
+        cluster->add_member(geometry);
+        return *geometry;
+    }
+
     g_node &point(double x, double y) { return add(std::make_unique<solve_point>(vector2{x, y})); }
     g_node &line(vector2 through, vector2 along) { return add(std::make_unique<solve_line>(through, along)); }
     g_node &circle(vector2 centre, double radius) {
@@ -133,13 +140,6 @@ protected:
     std::optional<open_cluster> cluster{std::in_place};
 
 private:
-    g_node &add(std::unique_ptr<solve_geometry> shape) {
-        auto *geometry = new g_node(std::move(shape), geometries);
-        geometry->rigid_label = geometry->centre_label = geometry->direction_label = geometries.count();
-        cluster->add_member(geometry);
-        return *geometry;
-    }
-
     void start(d_node &connection) {
         connection.access->init_flags();
         connection.access->refresh(false);

@@ -1,0 +1,86 @@
+#include "engine/rules/curves/dependence_connections.h"
+
+#include "engine/graph/d_node.h"
+#include "engine/graph/p_node.h"
+#include "engine/graph/symmetry_queries.h"
+#include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/nodes/curves/curve_dependences.h"
+
+#include <algorithm>
+
+namespace sketch_solver {
+namespace {
+
+/// Whether both curves are derived from geometries that `correspond`, pair by pair.
+template <class Correspond>
+bool are_derived_alike(const g_node &first, const g_node &second, Correspond correspond) {
+    const ptr_stack<g_node> own = defining_nodes_of(first);
+    const ptr_stack<g_node> others = defining_nodes_of(second);
+    return own.size() == others.size() && std::ranges::all_of(own, [&](g_node *defining) {
+               return std::ranges::any_of(others, [&](g_node *other) { return correspond(*defining, *other); });
+           });
+}
+
+void settle(d_node &connection, bool holds) {
+    if (holds)
+        connection.retire(PRUNED);
+    else
+        connection.set_state(NOT_RESOLVABLE);
+}
+
+void settle_identity(d_node &identity) {
+    settle(identity, are_derived_alike(*identity.first_end_node(), *identity.second_end_node(),
+                                       [](g_node &own, g_node &other) { return &own == &other || own.same_set(other); }));
+}
+
+// not handled yet: the control points of two splines must also correspond in their order
+void settle_symmetry(const hub_node &hub) {
+    const bool holds = are_derived_alike(*hub.end_1_geometry(), *hub.end_2_geometry(), [&](g_node &own, g_node &other) {
+        return internal_link_joins(own, other, *hub.third_geometry());
+    });
+    for (d_node *spoke : hub.spokes)
+        settle(*spoke, holds);
+}
+
+/// A dimension with a fixed parameter is settled through the link of that parameter.
+void settle_twins(const d_node &dependence) {
+    const evaluation_mode_scope as_drawn(MODE_UNMOVED);
+    for (d_node *twin : dependence.parallel_constraints()) {
+        if (twin->state == PRUNED || twin->has_flag(D_PARAMETER_NODES) || twin->has_flag(D_PARAMETER_LINKS))
+            continue;
+        const p_node *parameter = twin->type == GRX_PARAMETER_LINK ? twin->parameter_nodes[0] : nullptr;
+        d_node &dimension = parameter ? parameter->dimension : *twin;
+        const bool holds = twin->check_satisfied() && dimension.check_satisfied();
+        for (d_node *settled : {twin, &dimension}) {
+            settle(*settled, holds);
+            if (holds)
+                settled->flags |= D_OUT_OF_PLAY;
+        }
+    }
+}
+
+bool are_both_dependent(const g_node &first, const g_node &second) {
+    return first.curve_has_dependence() && second.curve_has_dependence();
+}
+
+} // namespace
+
+// not handled yet: two dependent curves in a pattern
+void settle_dependence_connections(node_list &connections) {
+    for (d_node *connection : connections.members<d_node>()) {
+        if (connection->first_end->is_disabled())
+            continue;
+        if (connection->type == GRX_DEPENDENCE) {
+            settle_twins(*connection);
+        } else if (connection->is_identity_link()) {
+            if (are_both_dependent(*connection->first_end_node(), *connection->second_end_node()))
+                settle_identity(*connection);
+        } else if (connection->type == GRX_SYMMETRY_AXIS_SPOKE) {
+            const hub_node &hub = *connection->hub_of();
+            if (are_both_dependent(*hub.end_1_geometry(), *hub.end_2_geometry()))
+                settle_symmetry(hub);
+        }
+    }
+}
+
+} // namespace sketch_solver

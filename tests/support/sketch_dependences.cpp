@@ -1,0 +1,88 @@
+#include "tests/support/sketch_dependences.h"
+
+#include "tests/support/track.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace sketch_solver::test {
+namespace {
+
+vector2 followed_place(const figure &followed) {
+    if (followed.kind != GRX_PARAMETRIC)
+        return followed.position;
+    const track path = track_of(followed);
+    return path.at(0.5 * (path.lower + path.upper)).point;
+}
+
+bool is_in_force(const dimension &dependence) {
+    return !dependence.erased && dependence.control_point >= 0 &&
+           dependence.control_point < std::ssize(dependence.ends[0]->control_points);
+}
+
+track_point held_place(const help_point &help) {
+    const figure &curve = *help.on;
+    if (curve.kind != GRX_ELLIPSE)
+        return track_of(curve).at(help.parameter);
+    const vector2 offset = help.point - curve.position;
+    const vector2 major = unit_vector(curve.direction);
+    return track_of(curve).at(std::atan2(cross(major, offset) / curve.minor_radius, dot(major, offset) / curve.radius));
+}
+
+} // namespace
+
+void regenerate(geometry &curve, const dimension_system &engine) {
+    for (const dimension *dependence : curve.dependences) {
+        if (!is_in_force(*dependence))
+            continue;
+        double m[9];
+        engine.enquire_transform(dependence->ends[1]->handle, m, nullptr, nullptr, nullptr);
+        const vector2 place = followed_place(*dependence->ends[1]);
+        curve.control_points[dependence->control_point] = {m[0] * place.x + m[1] * place.y + m[2],
+                                                           m[3] * place.x + m[4] * place.y + m[5]};
+    }
+    curve.position = curve.control_points.front();
+    if (curve.fixed_at)
+        curve.fixed_at = curve;
+}
+
+double lag_of(const geometry &curve) {
+    double lag = 0.0;
+    for (const dimension *dependence : curve.dependences)
+        if (is_in_force(*dependence))
+            lag = std::max(
+                lag, (curve.control_points[dependence->control_point] - followed_place(*dependence->ends[1])).length());
+    return lag;
+}
+
+bool hold_fixed_help(dimension &added, dimension_system &engine) {
+    return std::ranges::all_of(added.help, [&](const help_point &help) {
+        if (!help.fixed)
+            return true;
+        p_node *parameter = engine.parameter_node(&added, help.on->handle, added.handle);
+        engine.fix_p(parameter);
+        return parameter != nullptr;
+    });
+}
+
+double fixed_help_violation(const dimension &measured) {
+    double missed = 0.0;
+    for (const help_point &help : measured.help) {
+        if (!help.fixed || measured.type == GRX_NORMAL || measured.direction_kind != GRX_NOT_DIRECTED)
+            continue;
+        const track_point here = held_place(help);
+        const geometry &other = *measured.ends[measured.ends[0] == help.on ? 1 : 0];
+        if (other.kind == GRX_LINE) {
+            missed = std::max(missed, std::abs(cross(here.tangent(), unit_vector(other.direction))));
+        } else if (!is_curve(other)) {
+            missed = std::max(missed, std::abs(dot(other.position - here.point, here.tangent())));
+        } else if (const auto there = std::ranges::find(measured.help, &other, &help_point::on);
+                   there != measured.help.end()) {
+            missed = std::max({missed, std::abs(dot(held_place(*there).point - here.point, here.tangent())),
+                               std::abs(cross(held_place(*there).tangent(), here.tangent()))});
+        }
+    }
+    return missed;
+}
+
+} // namespace sketch_solver::test

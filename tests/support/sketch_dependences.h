@@ -1,0 +1,20 @@
+#pragma once
+
+// The test application's dependent curves, and its dimensions that are held at a place of a curve.
+
+#include "tests/support/sketch_objects.h"
+
+namespace sketch_solver::test {
+
+/// Puts the control points of `curve` where the engine now has the geometries that they follow: on a point or
+/// centre, or in the middle of another curve.
+void regenerate(geometry &curve, const dimension_system &engine);
+/// How far a control point of the curve is from what it follows.
+double lag_of(const geometry &curve);
+
+/// Makes and fixes the parameter nodes that the help of a new dimension asks for; false when one is refused.
+bool hold_fixed_help(dimension &added, dimension_system &engine);
+/// By how much the other geometry misses having its foot, or touching, where the dimension is held.
+double fixed_help_violation(const dimension &measured);
+
+} // namespace sketch_solver::test
