@@ -39,7 +39,7 @@ inline constexpr std::array<coded_word<solve_mode>, 4> mode_words{
      {"relaxation", GRX_RELAXATION_SOLVE},
      {"weighted", GRX_WEIGHTED_STANDARD_SOLVE}}};
 
-inline constexpr std::array<dimension_word, 16> dimension_words{{
+inline constexpr std::array<dimension_word, 17> dimension_words{{
     {"distance", GRX_DISTANCE, 2},
     {"angle", GRX_ANGLE, 2},
     {"parallel", GRX_PARALLEL, 2},

@@ -154,7 +154,7 @@ void curve_parameter::leave_corner(discontinuity_side side) {
 vector2 third_derivative(const solve_geometry &curve, double t) {
     if (curve.kind == GRX_ELLIPSE)
         return -curve.evaluate(t).first;
-    constexpr double share_of_segment = 1e-4;
+    constexpr double share_of_segment = 1e-6;
     const std::optional<parameter_segment> segment = domain_of(curve).locate(t);
     if (!segment)
         return {};

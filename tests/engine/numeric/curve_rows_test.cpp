@@ -95,7 +95,7 @@ private:
         owner.add_second_derivatives(hessian, stepper.step_bounds, row, 1.0);
         hessian.merge_repeated();
 
-        constexpr double h = 2e-4;
+        const double h = 3e-5 * cluster->scale;
         for (int i = 0; i < cluster->unknowns; ++i) {
             EXPECT_NEAR(std::as_const(stepper.jacobian)(in_system, i),
                         (moved(i, h, i, 0.0) - moved(i, -h, i, 0.0)) / (2.0 * h), 1e-6)

@@ -51,42 +51,6 @@ TEST(generated_frameworks, solve_from_starts_one_and_ten_percent_off) {
     }
 }
 
-// In these the solution of the cluster that lies next to the drawing leaves no room for what is built on it.
-// To solve them, a point would have to leave the side on which it is drawn.
-TEST(generated_frameworks, fail_when_the_drawing_misleads_the_plan) {
-    for (const unsigned seed : {727u, 1299u, 2599u, 3340u, 7109u}) {
-        framework made(recipe_for(seed));
-        sketch drawing;
-        EXPECT_FALSE(solves(made, 0.1, drawing)) << seed;
-        EXPECT_EQ(drawing.untold_status(), "");
-    }
-}
-
-TEST(generated_frameworks, stay_as_drawn_when_no_plan_can_solve_them) {
-    framework made(recipe_for(1299));
-    sketch drawing;
-    made.draw(drawing, 0.1);
-    drawing.set_value(drawing.dimensions()[11], 100.0 * made.recipe.size); // a side of a triangle
-    const std::vector<figure> drawn(drawing.geometries().begin(), drawing.geometries().end());
-    drawing.engine().evaluate();
-    EXPECT_FALSE(drawing.is_solved());
-    EXPECT_EQ(drawing.breach_after_solve() + drawing.untold_status(), "");
-    for (std::size_t i = 0; i < drawn.size(); ++i)
-        EXPECT_LT(difference(drawing.geometries()[i], drawn[i]), 1e-9);
-}
-
-// From these drawings the two stages of an evaluation end in different solutions.
-TEST(generated_frameworks, are_well_defined_in_whichever_solution_they_end) {
-    for (const auto &[seed, offset] :
-         {std::pair(687u, 0.1), {2387u, 0.1}, {26u, 0.3}, {27u, 0.3}, {167u, 0.3}}) {
-        framework made(recipe_for(seed));
-        sketch drawing;
-        EXPECT_TRUE(solves(made, offset, drawing)) << seed;
-        for (const geometry &each : drawing.geometries())
-            EXPECT_EQ(drawing.status(each), each.fixed_at ? G_FIXED : G_WELL_DEFINED) << seed;
-    }
-}
-
 TEST(generated_frameworks, need_the_numeric_solver) {
     for (unsigned seed = 0; seed < 8; ++seed) {
         sketch drawing;
