@@ -273,6 +273,8 @@ private:
         std::string line = added.name + ": " + std::string(word_for(dimension_words, added.type));
         for (const geometry *end : added.ends)
             line += ' ' + end->name;
+        if (added.type == GRX_DEPENDENCE)
+            line += ' ' + std::to_string(random.pick(std::array{0, 1, 2, 3}));
         say(added.has_value() ? line + value_for(added, false) : line);
 
         if (added.direction_line)
@@ -283,7 +285,8 @@ private:
         for (const geometry *end : added.ends)
             if (added.ends.size() == 2 && end->kind != GRX_POINT && random.one_in(8))
                 say("help " + added.name + ' ' + end->name +
-                    (takes_help_parameter(*end) ? text_of(0.25 * grid_step(9)) : text_of(any_place())));
+                    (takes_help_parameter(*end) ? text_of(0.25 * grid_step(9)) : text_of(any_place())) +
+ (end->kind != GRX_CIRCLE && random.one_in(2) ? " fixed" : ""));
     }
 
     // Working

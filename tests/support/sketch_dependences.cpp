@@ -16,8 +16,29 @@ vector2 followed_place(const figure &followed) {
 }
 
 bool is_in_force(const dimension &dependence) {
-    return !dependence.erased && dependence.control_point >= 0 &&
-           dependence.control_point < std::ssize(dependence.ends[0]->control_points);
+    const geometry &curve = *dependence.ends[0];
+    // Of several for one control point, the first.
+    const auto first = std::ranges::find_if(curve.dependences, [&](const dimension *other) {
+        return !other->erased && other->control_point == dependence.control_point;
+    });
+    return first != curve.dependences.end() && *first == &dependence && dependence.control_point >= 0 &&
+           dependence.control_point < std::ssize(curve.control_points);
+}
+
+/// Such a curve never comes to rest.
+bool follows_itself(const geometry &curve) {
+    std::vector<const geometry *> reached{&curve};
+    for (std::size_t next = 0; next < reached.size(); ++next) {
+        for (const dimension *dependence : reached[next]->dependences) {
+            if (dependence->erased)
+                continue;
+            if (dependence->ends[1] == &curve)
+                return true;
+            if (std::ranges::find(reached, dependence->ends[1]) == reached.end())
+                reached.push_back(dependence->ends[1]);
+        }
+    }
+    return false;
 }
 
 track_point held_place(const help_point &help) {
@@ -49,7 +70,7 @@ void regenerate(geometry &curve, const dimension_system &engine) {
 double lag_of(const geometry &curve) {
     double lag = 0.0;
     for (const dimension *dependence : curve.dependences)
-        if (is_in_force(*dependence))
+        if (is_in_force(*dependence) && !follows_itself(*dependence->ends[1]))
             lag = std::max(
                 lag, (curve.control_points[dependence->control_point] - followed_place(*dependence->ends[1])).length());
     return lag;

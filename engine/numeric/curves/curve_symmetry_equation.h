@@ -6,7 +6,7 @@
 namespace sketch_solver {
 
 /// A symmetry between two ellipses or curves: two rows for their centres or starts, and one for their
-/// directions while the hub holds these. The radii of ellipses have connections of their own.
+/// directions, as far as the hub still holds them. The radii of ellipses have connections of their own.
 class curve_symmetry_equation final : public with_row_requests<symmetry_equation> {
 public:
     curve_symmetry_equation(int row, hub_node &symmetry, equation_list &list)
@@ -16,7 +16,8 @@ private:
     enum curve_row : int { midpoint_offset, joining_direction, curve_angles };
 
     void write_row(int row, const row_request &request) const override;
-    bool symmetry_row_is_angular(int row) const override { return row != midpoint_offset; }
+    bool symmetry_row_is_angular(int row) const override { return case_of(row) != midpoint_offset; }
+    curve_row case_of(int row) const;
     double angle_miss() const;
 };
 

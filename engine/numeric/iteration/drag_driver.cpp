@@ -43,6 +43,8 @@ iteration_result drag_driver::run() {
     if (!reach_valid_start())
         return iteration_result::failed;
 
+    // A foot that the last call has left at the end of its curve may be drawn away from there.
+    stepper.try_fallbacks();
     linearise();
     const int step_limit = unknowns <= most_unknowns_if_small ? most_steps_if_small : most_steps;
     int steps = 0;
@@ -185,7 +187,7 @@ bool drag_driver::return_to_equations() {
             return true;
         stepper.linearise();
         if (!(stepper.find_newton_step() || stepper.find_least_squares_step()) ||
-            stepper.take_step({.bounded = false, .holds_radii = false}, closes_in) != step_outcome::taken)
+            stepper.take_step({.bounded = false, .holds_radii = false}, closes_in) == step_outcome::refused)
             break;
     }
     return stepper.converged(accuracy::resolution);
