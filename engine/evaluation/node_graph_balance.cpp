@@ -3,8 +3,8 @@
 #include "engine/base/abort_check.h"
 #include "engine/evaluation/status_snapshot.h"
 #include "engine/graph/d_node.h"
-#include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/nodes/curves/curve_dependences.h"
+#include "engine/placement/geometry/kind_freedoms.h"
 
 #include <algorithm>
 

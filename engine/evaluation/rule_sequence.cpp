@@ -1,9 +1,11 @@
 #include "engine/evaluation/rule_sequence.h"
 
 #include "engine/base/abort_check.h"
+#include "engine/base/solving_context.h"
 #include "engine/rules/connections/connection_rules.h"
 #include "engine/rules/connections/link_searches.h"
 #include "engine/rules/curves/curve_rules.h"
+#include "engine/rules/curves/dependence_connections.h"
 #include "engine/rules/fixed_geometry/fixed_geometry_rules.h"
 #include "engine/rules/identity/identity_rules.h"
 #include "engine/rules/incidence/incidence_rules.h"
@@ -11,8 +13,6 @@
 #include "engine/rules/shared_distances/shared_distance_rules.h"
 #include "engine/rules/symmetry/symmetry_rules.h"
 #include "engine/rules/tangency/tangency_rules.h"
-#include "engine/rules/curves/dependence_connections.h"
-#include "engine/base/solving_context.h"
 
 #include <utility>
 
@@ -137,7 +137,8 @@ void rule_sequence::prune_moved_geometry() {
 
 void rule_sequence::prune_drawn_geometry() {
     // not handled yet: rule_spline_dependences, pruning only
-    if (const solving_context &census = current_solving_context(); census.parametric_count + census.spline_count > 0) {
+    if (const solving_context &census = current_solving_context();
+        census.parametric_count + census.spline_count > 0) {
         settle_dependence_connections(graph_.application_d_list);
         settle_dependence_connections(graph_.internal_d_list);
     }

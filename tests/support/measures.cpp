@@ -6,8 +6,9 @@
 #include <numbers>
 
 #include "tests/support/curve_measures.h"
-#include "tests/support/track.h"
+#include "tests/support/sketch_curves.h"
 #include "tests/support/sketch_dependences.h"
+#include "tests/support/track.h"
 
 namespace sketch_solver::test {
 
@@ -176,6 +177,19 @@ double measure(const dimension &measured) {
     }
 }
 
+/// The scan can overlook the contact of two curves where one doubles back. Their help parameters name it.
+static double miss_at_help_parameters(const dimension &contact) {
+    if ((contact.type != GRX_TANGENT && contact.type != GRX_NORMAL) ||
+        !std::ranges::all_of(contact.ends, [](const geometry *end) { return takes_help_parameter(*end); }))
+        return INFINITY;
+    const auto place_on = [&](const geometry *end) {
+        return track_of(*end).at(help_parameter(contact, *end));
+    };
+    const track_point first = place_on(contact.ends[0]), second = place_on(contact.ends[1]);
+    const double skew = (contact.type == GRX_TANGENT ? cross : dot)(first.tangent(), second.tangent());
+    return worst((first.point - second.point).length(), std::abs(skew));
+}
+
 double violation(const dimension &measured) {
     if (measured.type == GRX_DEPENDENCE)
         return 0.0;
@@ -183,7 +197,7 @@ double violation(const dimension &measured) {
         return slid;
     const double value = measure(measured);
     if (!measured.has_value())
-        return value;
+        return std::min(value, miss_at_help_parameters(measured));
     if (measured.type == GRX_ANGLE) {
         const double missed = angle_between(value, measured.value);
         return measured.may_be_mirrored ? std::min(missed, angle_between(value, -measured.value)) : missed;

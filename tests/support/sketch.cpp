@@ -118,7 +118,9 @@ frustum_functions sketch::callbacks() {
     table.circle_radius = table.ellipse_major_radius = frustum::radius;
     table.ellipse_minor_radius = [](void *g) { return frustum::live<geometry>(g).minor_radius; };
     serve_parametric_curves(table);
-    table.parametric_regenerate = [](void *g) { regenerate(frustum::live<geometry>(g), frustum::caller().engine()); };
+    table.parametric_regenerate = [](void *g) {
+        regenerate(frustum::live<geometry>(g), frustum::caller().engine());
+    };
 
     table.dimension_type = [](void *d) { return frustum::live<dimension>(d).type; };
     table.dimension_value = [](void *d) { return frustum::live<dimension>(d).value; };

@@ -47,7 +47,8 @@ track_point held_place(const help_point &help) {
         return track_of(curve).at(help.parameter);
     const vector2 offset = help.point - curve.position;
     const vector2 major = unit_vector(curve.direction);
-    return track_of(curve).at(std::atan2(cross(major, offset) / curve.minor_radius, dot(major, offset) / curve.radius));
+    return track_of(curve).at(
+        std::atan2(cross(major, offset) / curve.minor_radius, dot(major, offset) / curve.radius));
 }
 
 } // namespace
@@ -72,7 +73,8 @@ double lag_of(const geometry &curve) {
     for (const dimension *dependence : curve.dependences)
         if (is_in_force(*dependence) && !follows_itself(*dependence->ends[1]))
             lag = std::max(
-                lag, (curve.control_points[dependence->control_point] - followed_place(*dependence->ends[1])).length());
+                lag, (curve.control_points[dependence->control_point] - followed_place(*dependence->ends[1]))
+                         .length());
     return lag;
 }
 

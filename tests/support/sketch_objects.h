@@ -46,14 +46,14 @@ struct geometry : sketch_object, figure {
     /// How often the engine has evaluated this parametric curve.
     long evaluator_calls = 0;
     /// The DEPENDENCEs from which this curve is derived.
-    std::vector<const dimension *> dependences;
+    std::vector<const dimension *> dependences{};
 };
 
 struct help_point {
     const geometry *on;
     vector2 point;
     double parameter = 0.0; ///< in place of the point, on a free-form curve
-    bool fixed = false; ///< the dimension is held at this place of the curve
+    bool fixed = false;     ///< the dimension is held at this place of the curve
 };
 
 struct dimension : sketch_object {

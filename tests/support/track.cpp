@@ -41,6 +41,8 @@ std::vector<double> samples_of(const track &curve, int steps) {
         samples.push_back(std::lerp(curve.lower, curve.upper, double(i) / steps));
     for (const double joint : curve.joints)
         samples.insert(samples.end(), {joint - 1e-12, joint + 1e-12});
+    if (curve.closed)
+        samples.push_back(curve.upper - 1e-12);
     std::ranges::sort(samples);
     return samples;
 }

@@ -82,7 +82,8 @@ bool node_reaches_dependence(g_node &curve) {
 
 bool curve_tree_has_dependence(const g_node &curve) {
     bool found = false;
-    walk_images(curve, [&found](const g_node &image) { return !(found = found || image.curve_has_dependence()); });
+    walk_images(curve,
+                [&found](const g_node &image) { return !(found = found || image.curve_has_dependence()); });
     return found;
 }
 

@@ -44,7 +44,8 @@ void reload_curve_help(g_node &curve, const numeric_cluster *but_of = nullptr);
 /// Puts every curve after those of the same list that it depends on.
 void order_by_dependence(std::vector<g_node *> &curves);
 
-/// The first point that is coincident with `curve` and has its help parameter at `t`; null when there is none.
+/// The first point that is coincident with `curve` and has its help parameter at `t`; null when there is
+/// none.
 g_node *coincident_point_at_parameter(const g_node &curve, double t, d_node **coincidence = nullptr);
 
 } // namespace sketch_solver

@@ -3,9 +3,9 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/graph_contents.h"
 #include "engine/nodes/auxiliary/shape_follower.h"
+#include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/drag/drag_record.h"
 #include "engine/placement/geometry/kind_freedoms.h"
-#include "engine/nodes/curves/curve_dependences.h"
 
 #include <algorithm>
 

@@ -3,13 +3,13 @@
 // right.
 
 #include "engine/base/evaluation_mode.h"
+#include "engine/graph/p_node.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
+#include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/g_node/link_walk.h"
 #include "engine/placement/geometry/geometry_changes.h"
 #include "engine/placement/geometry/geometry_tests.h"
-#include "engine/nodes/curves/curve_dependences.h"
-#include "engine/graph/p_node.h"
 
 #include <cmath>
 

@@ -5,10 +5,10 @@
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/r_node.h"
 #include "engine/graph/value_linked_d_nodes.h"
+#include "engine/nodes/curves/curve_dependences.h"
 #include "engine/numeric/cluster/placement_by_connections.h"
 #include "engine/placement/geometry/geometry_moves.h"
 #include "engine/placement/geometry/geometry_tests.h"
-#include "engine/nodes/curves/curve_dependences.h"
 
 #include <cmath>
 

@@ -4,11 +4,11 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/p_node.h"
 #include "engine/nodes/auxiliary/shape_follower.h"
+#include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/drag/drag_record.h"
 #include "engine/placement/geometry/geometry_changes.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/placement/geometry/solution_reports.h"
-#include "engine/nodes/curves/curve_dependences.h"
 
 #include <algorithm>
 #include <utility>

@@ -3,8 +3,8 @@
 #include "engine/nodes/g_node/g_node.h"
 
 #include "engine/graph/connector.h"
-#include "engine/placement/geometry/geometry_tests.h"
 #include "engine/nodes/curves/curve_dependences.h"
+#include "engine/placement/geometry/geometry_tests.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,8 +1,8 @@
 #include "engine/nodes/planning/curve_classification.h"
 
+#include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/planning/link_census.h"
 #include "engine/nodes/planning/local_solving.h"
-#include "engine/nodes/curves/curve_dependences.h"
 
 namespace sketch_solver {
 namespace {

@@ -103,7 +103,8 @@ struct curve_census {
         const d_node *dimension = connection.as_d_node();
         taken += dimension ? dimension->freedoms_taken : 1;
         if (connection.is_r_node()) {
-            covered[connection.type == GRX_MAJOR_RADIUS ? COMPONENT_MAJOR_RADIUS : COMPONENT_MINOR_RADIUS] = true;
+            covered[connection.type == GRX_MAJOR_RADIUS ? COMPONENT_MAJOR_RADIUS : COMPONENT_MINOR_RADIUS] =
+                true;
         } else if (connection.is_angular_d_node()) {
             covered[COMPONENT_ROTATION] = true;
         } else if (dimension && dimension->has_flag(D_OFFSET_FAMILY)) {

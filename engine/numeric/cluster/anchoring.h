@@ -23,8 +23,8 @@ std::optional<std::array<int, 2>> find_gauge_columns(const numeric_cluster &clus
 /// Whether the members are one geometry, with any of its offsets. Needs no records.
 bool is_offset_family(const numeric_cluster &cluster);
 
-/// Holds the radii, the direction and the offset distances of such a cluster as far as its constraints are too few to
-/// determine them; answers whether the solve is restricted by that.
+/// Holds the radii, the direction and the offset distances of such a cluster as far as its constraints are
+/// too few to determine them; answers whether the solve is restricted by that.
 bool fix_lone_curve(numeric_cluster &cluster);
 
 } // namespace sketch_solver

@@ -8,8 +8,8 @@
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/cluster/shared_unknowns.h"
 #include "engine/numeric/cluster/symmetric_start.h"
-#include "engine/numeric/equations/gauge_equation.h"
 #include "engine/numeric/curves/dependence_equation.h"
+#include "engine/numeric/equations/gauge_equation.h"
 
 #include <algorithm>
 #include <vector>
@@ -81,7 +81,8 @@ bool cluster_builder::build(equation_walk walk, bool hold_lone_curve) {
 bool cluster_builder::is_handled() const {
     const auto is_handled_geometry = [](const member_record &record) {
         const g_node &geometry = *record.node;
-        return (geometry.is_basic_kind() || geometry.is_ellipse_like() || geometry.is_auxiliary_node()) && !geometry.containing_set();
+        return (geometry.is_basic_kind() || geometry.is_ellipse_like() || geometry.is_auxiliary_node()) &&
+               !geometry.containing_set();
     };
     const auto has_variable = [](const constraint_record &record) {
         return record.connection->value_end != nullptr;

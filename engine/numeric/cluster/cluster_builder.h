@@ -20,8 +20,8 @@ public:
     /// and every constraint has its rows, so that the rank shows every redundancy. With it the cluster is
     /// anchored and shares its unknowns as in the iteration.
     bool build_equations(bool reduced);
-    /// The system for the iteration. With `hold_lone_curve` the cluster is one curve with its offsets, whose size and
-    /// direction are held where its constraints are too few to determine them.
+    /// The system for the iteration. With `hold_lone_curve` the cluster is one curve with its offsets, whose
+    /// size and direction are held where its constraints are too few to determine them.
     bool build_stage_equations(bool hold_lone_curve);
 
     /// Whether the stage build has held anything of the lone curve.

@@ -331,7 +331,8 @@ std::optional<local_cluster::balance> local_cluster::count_balance() {
             (connection.type == GRX_PARAMETER_LINK && connection.as_d_node()->value_node_link()))
             return std::nullopt;
         // Held at one parameter, a tangent line has its direction from the curve.
-        const bool holds_direction = connection.type == GRX_PARAMETER_LINK && connection.first_end->far_node()->is_line();
+        const bool holds_direction =
+            connection.type == GRX_PARAMETER_LINK && connection.first_end->far_node()->is_line();
         if (connection.is_r_node())
             --left.size;
         else if (connection.is_angular_d_node() || holds_direction)

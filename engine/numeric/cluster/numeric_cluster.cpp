@@ -8,8 +8,8 @@
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/drag/drag_record.h"
 #include "engine/nodes/g_node/g_node.h"
-#include "engine/numeric/iteration/iteration_storage.h"
 #include "engine/numeric/curves/dependence_equation.h"
+#include "engine/numeric/iteration/iteration_storage.h"
 
 #include <cassert>
 #include <numbers>
@@ -107,7 +107,8 @@ void numeric_cluster::add_constraint(connector *connection) {
         return;
     constraints.emplace_back(connection);
     if (const d_node *dimension = connection->as_d_node())
-        has_curves |= dimension->first_end_node()->is_ellipse_like() || dimension->second_end_node()->is_ellipse_like();
+        has_curves |=
+            dimension->first_end_node()->is_ellipse_like() || dimension->second_end_node()->is_ellipse_like();
 }
 
 void numeric_cluster::gather() {

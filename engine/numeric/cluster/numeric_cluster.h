@@ -191,8 +191,8 @@ public:
     equation_list inequalities; ///< one `inequality_entry` each
     equation_list objective;    ///< the drag constraint: to be made small, not zero
 
-    /// The members that depend on other geometry, each after those that it depends on; known from the first build
-    /// on.
+    /// The members that depend on other geometry, each after those that it depends on; known from the first
+    /// build on.
     std::vector<g_node *> dependent_curves;
     /// Completes the derivatives of the rows that measure them; null when there are none.
     std::unique_ptr<dependence_equation> dependences;
@@ -215,8 +215,8 @@ public:
     bool moved = false;                 ///< the last iteration has moved a member
     bool drag = false;                  ///< the drag constraint is among the constraints
     bool has_real_geometry = false;     ///< not only values and hubs
-    bool has_curves = false; ///< a constraint ends on an ellipse or a curve
-    bool holds_curve_ends = false; ///< feet that have stopped at an end of their curve are to stay there
+    bool has_curves = false;            ///< a constraint ends on an ellipse or a curve
+    bool holds_curve_ends = false;      ///< feet that have stopped at an end of their curve are to stay there
     bool near_circular_ellipse = false; ///< a member's rotation is badly determined
 
 protected:

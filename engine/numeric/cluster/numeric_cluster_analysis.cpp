@@ -3,6 +3,7 @@
 #include "engine/graph/r_node.h"
 #include "engine/graph/visit_mark.h"
 #include "engine/nodes/auxiliary/value_node.h"
+#include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/analysis/over_definition.h"
 #include "engine/numeric/analysis/redundancy_analysis.h"
@@ -11,7 +12,6 @@
 #include "engine/numeric/cluster/rigid_motion_slack.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
 #include "engine/numeric/iteration/start_values.h"
-#include "engine/nodes/curves/curve_dependences.h"
 
 #include <algorithm>
 #include <utility>

@@ -39,7 +39,8 @@ std::vector<numeric_cluster::curve_help> numeric_cluster::help_on_curves() const
         if (!dimension)
             continue;
         for (const g_node *end : {dimension->first_end_node(), dimension->second_end_node()})
-            if (const curve_handle *help = end->is_ellipse_like() ? dimension->access->help_handle(*end->shape) : nullptr)
+            if (const curve_handle *help =
+                    end->is_ellipse_like() ? dimension->access->help_handle(*end->shape) : nullptr)
                 found.push_back({end, help});
     }
     return found;

@@ -1,3 +1,7 @@
+#include "engine/curves/curve_handle.h"
+#include "engine/nodes/curves/curve_dependences.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/numeric/cluster/anchoring.h"
 #include "engine/numeric/cluster/cluster_builder.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
@@ -5,10 +9,6 @@
 #include "engine/numeric/iteration/newton_driver.h"
 #include "engine/numeric/iteration/solution_search.h"
 #include "engine/numeric/iteration/start_values.h"
-#include "engine/numeric/cluster/anchoring.h"
-#include "engine/nodes/curves/curve_dependences.h"
-#include "engine/curves/curve_handle.h"
-#include "engine/nodes/g_node/g_node.h"
 
 namespace sketch_solver {
 namespace {
@@ -37,7 +37,8 @@ stage_outcome run_stage(numeric_cluster &cluster, bool hold_lone_curve, bool all
     if (builder.build_stage_equations(hold_lone_curve)) {
         outcome.held_lone_curve = builder.held_lone_curve();
         outcome.result =
-            run_driver(cluster, {.allow_partial = allow_partial, .last_stage = !outcome.held_lone_curve && !cluster.holds_curve_ends});
+            run_driver(cluster, {.allow_partial = allow_partial,
+                                 .last_stage = !outcome.held_lone_curve && !cluster.holds_curve_ends});
     }
     cluster.clear_equations();
     cluster.release_records();

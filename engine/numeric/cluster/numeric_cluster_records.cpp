@@ -4,8 +4,8 @@
 #include "engine/numeric/cluster/numeric_cluster.h"
 
 #include <algorithm>
-#include <numbers>
 #include <cmath>
+#include <numbers>
 
 namespace sketch_solver {
 namespace {
@@ -46,7 +46,8 @@ void member_record::set_reference_point() {
         vars.reference_point = base.ellipse_centre();
         return;
     }
-    // Somewhere amid the curve, and at no simple share of its range, where a closed one may be back at its start.
+    // Somewhere amid the curve, and at no simple share of its range, where a closed one may be back at its
+    // start.
     constexpr double share_of_range = 0.69827;
     const parameter_range range = base.parameter_limits();
     vars.reference_point = 0.5 * (base.evaluate(range.lower).point +

@@ -1,11 +1,11 @@
 #include "engine/base/bounding_box.h"
 #include "engine/base/resolution_context.h"
+#include "engine/curves/curve_handle.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_extent.h"
 #include "engine/placement/geometry/geometry_tests.h"
-#include "engine/curves/curve_handle.h"
 
 #include <algorithm>
 #include <cmath>

@@ -11,7 +11,8 @@ namespace {
 /// Where the help of `connection`, or else the drawing, has it meet `curve`.
 vector2 contact_foot_point(const g_node &curve, const d_node &connection, const g_node &other) {
     const solve_geometry &shape = *curve.shape;
-    return shape.evaluate(curve_end_parameter(shape, connection.access.get(), *other.shape).value_or(NAN)).point;
+    return shape.evaluate(curve_end_parameter(shape, connection.access.get(), *other.shape).value_or(NAN))
+        .point;
 }
 
 } // namespace
@@ -58,7 +59,9 @@ bool curve_contact_point_equation::link_partners() {
             feet[side] = record->equation->find_parameter(curve);
         } else {
             curve_parameter &foot = fixed_feet[side].emplace(curve);
-            foot.value = dimension_end_parameter(*curve.shape, triangle.tangency->access.get(), *touching[1 - side]->shape).value;
+            foot.value = dimension_end_parameter(*curve.shape, triangle.tangency->access.get(),
+                                                 *touching[1 - side]->shape)
+                             .value;
             feet[side] = &foot;
         }
         if (!feet[side])
@@ -75,12 +78,14 @@ void curve_contact_point_equation::write_row(int row, const row_request &request
             return row == 0 ? offset.x : offset.y;
         }
         if (other.is_line() || other.is_curve())
-            return dot(point.position() - contact.point, other.is_line() ? other.direction() : contact.tangent);
-        return angular_row_factor() * dot((point.position() - other.position()).unit(epsilon), contact.tangent);
+            return dot(point.position() - contact.point,
+                       other.is_line() ? other.direction() : contact.tangent);
+        return angular_row_factor() *
+               dot((point.position() - other.position()).unit(epsilon), contact.tangent);
     };
-    differentiate_row(request,
-                      {row_end{triangle.point}, row_end{triangle.first, feet[0]}, row_end{triangle.second, feet[1]}},
-                      miss);
+    differentiate_row(
+        request,
+        {row_end{triangle.point}, row_end{triangle.first, feet[0]}, row_end{triangle.second, feet[1]}}, miss);
 }
 
 bool curve_contact_point_equation::is_satisfied(const dense_vector &residuals, double linear_tolerance,

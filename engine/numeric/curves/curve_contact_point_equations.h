@@ -9,7 +9,8 @@
 namespace sketch_solver {
 
 /// The point at which an ellipse or a curve touches another geometry. It is tied to the feet of the
-/// tangency: those that the tangency's own equation moves, or fixed ones where the two already touch for good.
+/// tangency: those that the tangency's own equation moves, or fixed ones where the two already touch for
+/// good.
 ///
 /// With one row it takes the place of one coincidence. Between two curves it can take the place of both,
 /// with two rows.

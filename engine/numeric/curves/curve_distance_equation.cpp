@@ -30,7 +30,8 @@ auto curve_distance_value(const Geometry &first, const Geometry &second, int sid
         return (side == SIDE_POSITIVE ? -1.0 : 1.0) * other.distance_of(foot.point);
     if (!other.is_curve()) {
         const auto offset = other.position() - foot.point;
-        return curve.parameter->at_corner() ? offset.length(epsilon) : normal_sign * cross(offset, foot.tangent);
+        return curve.parameter->at_corner() ? offset.length(epsilon)
+                                            : normal_sign * cross(offset, foot.tangent);
     }
 
     const auto other_foot = other.place();
@@ -88,7 +89,8 @@ curve_parameter curve_distance_equation::make_end_parameter(const g_node &curve,
     foot.may_hold = !foot.pinned && !connection.has_flag(D_HELP_UNKNOWN);
     foot.may_rest_in_corner = !other.is_point() || connection.type == GRX_DISTANCE;
 
-    if (const curve_end_tag end = held_end_of(curve, connection); cluster.holds_curve_ends && end != END_NONE) {
+    if (const curve_end_tag end = held_end_of(curve, connection);
+        cluster.holds_curve_ends && end != END_NONE) {
         const parameter_range range = curve.shape->parameter_limits();
         foot.value = end == END_LOWER ? range.lower : range.upper;
         foot.fixed = true;
@@ -100,7 +102,8 @@ curve_parameter curve_distance_equation::make_end_parameter(const g_node &curve,
 bool curve_distance_equation::find_shared_contact() const {
     g_node &first = *connection.first_end_node();
     g_node &second = *connection.second_end_node();
-    if (!feet[0]->pinned || !feet[1]->pinned || !first.curve_has_dependence() || !second.curve_has_dependence())
+    if (!feet[0]->pinned || !feet[1]->pinned || !first.curve_has_dependence() ||
+        !second.curve_has_dependence())
         return false;
     return std::ranges::any_of(defining_nodes_of(first), [&](const g_node *point) {
         const auto is_at = [point](const curve_parameter &foot) {
@@ -167,7 +170,7 @@ void curve_distance_equation::write_distance_row(const row_request &request) con
     const double required = required_distance();
     differentiate_row(request, {end_of_row(0), end_of_row(1)}, [&](const auto &first, const auto &second) {
         return signs.centres * curve_distance_value(first, second, side) + signs.first * first.radius() -
- signs.second * second.radius() - required;
+               signs.second * second.radius() - required;
     });
     if (request.order == 1)
         add_shared_distance_column(cluster, connection, *request.matrix, request.row);
@@ -180,13 +183,15 @@ void curve_distance_equation::write_foot_row(int end, const row_request &request
         return;
     }
     const bool by_tangents = compares_tangents(end);
-    differentiate_row(request, {end_of_row(end), end_of_row(1 - end)}, [&](const auto &own, const auto &other) {
-        const auto foot = own.place();
-        if (!by_tangents)
-            return dot((other.is_curve() ? other.place().point : other.position()) - foot.point, foot.tangent);
-        return angular_row_factor() *
-               cross(foot.tangent, other.is_line() ? other.direction() : other.place().tangent);
-    });
+    differentiate_row(
+        request, {end_of_row(end), end_of_row(1 - end)}, [&](const auto &own, const auto &other) {
+            const auto foot = own.place();
+            if (!by_tangents)
+                return dot((other.is_curve() ? other.place().point : other.position()) - foot.point,
+                           foot.tangent);
+            return angular_row_factor() *
+                   cross(foot.tangent, other.is_line() ? other.direction() : other.place().tangent);
+        });
 }
 
 bool curve_distance_equation::is_satisfied(const dense_vector &residuals, double linear_tolerance,
@@ -222,7 +227,8 @@ std::optional<discontinuity_side> curve_distance_equation::way_out_of_corner(int
         return std::nullopt;
     const curve_ref corner(*feet[end]->corner, feet[end]->geometry());
     const auto by_direction = [&corner](vector2 heading) {
-        return corner.direction_inside(heading) ? std::nullopt : std::optional(corner.side_of_direction(heading));
+        return corner.direction_inside(heading) ? std::nullopt
+                                                : std::optional(corner.side_of_direction(heading));
     };
     const auto by_point = [&corner](vector2 place) {
         return corner.point_at_corner(place) ? std::nullopt : std::optional(corner.side_of_point(place));
@@ -251,7 +257,9 @@ void curve_distance_equation::refresh() {
             feet[end]->doubt_corner(*side);
 }
 
-bool curve_distance_equation::accepts_solution() const { return !way_out_of_corner(0) && !way_out_of_corner(1); }
+bool curve_distance_equation::accepts_solution() const {
+    return !way_out_of_corner(0) && !way_out_of_corner(1);
+}
 
 bool curve_distance_equation::take_changed() {
     return ask_feet([](curve_parameter &foot) { return std::exchange(foot.changed, false); });

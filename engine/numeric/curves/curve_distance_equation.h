@@ -11,9 +11,9 @@ namespace sketch_solver {
 
 struct row_end;
 
-/// A distance or a contact with an ellipse or a curve at one end or at both. The parameter of the foot on each
-/// curve is an unknown of its own. Row 0 is the distance along the normal there; a foot row for each curve
-/// follows, which puts the foot on the common normal.
+/// A distance or a contact with an ellipse or a curve at one end or at both. The parameter of the foot on
+/// each curve is an unknown of its own. Row 0 is the distance along the normal there; a foot row for each
+/// curve follows, which puts the foot on the common normal.
 class curve_distance_equation : public with_row_requests<dimension_equation> {
 public:
     /// Whether the connection is one for this class.

@@ -23,7 +23,8 @@ double curve_parameter::step_bound() const {
     const double speed = at.first.length() > epsilon ? at.first.length() : 1.0;
     const double span = numeric_cluster::vars_of(curve)->parameter_period();
     const double longest = (geometry().is_bounded() ? 0.5 : most_of_a_round) * span;
-    return scale() * (at.second.length() * longest > 0.5 * speed ? 0.5 * speed / at.second.length() : longest);
+    return scale() *
+           (at.second.length() * longest > 0.5 * speed ? 0.5 * speed / at.second.length() : longest);
 }
 
 // ---- Steps ----

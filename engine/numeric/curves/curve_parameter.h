@@ -52,8 +52,8 @@ struct curve_parameter {
 
     /// Comes to rest in the corner that it stands at, if any.
     void snap_to_corner();
-    /// Notes that the corner is not the foot. Just after arriving that says little, since the geometry has come
-    /// only part of its way; after that the point leaves to `side`.
+    /// Notes that the corner is not the foot. Just after arriving that says little, since the geometry has
+    /// come only part of its way; after that the point leaves to `side`.
     void doubt_corner(discontinuity_side side);
     void leave_corner(discontinuity_side side);
 

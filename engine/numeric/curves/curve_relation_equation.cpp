@@ -70,13 +70,15 @@ void curve_relation_equation::write_row(int row, const row_request &request) con
         }
     };
     differentiate_row(request, {row_end{connection.first_end_node()}, row_end{connection.second_end_node()}},
-                      difference, component == COMPONENT_ROTATION ? row_trust::full_turn : row_trust::small_turns);
+                      difference,
+                      component == COMPONENT_ROTATION ? row_trust::full_turn : row_trust::small_turns);
 }
 
 bool curve_relation_equation::is_satisfied(const dense_vector &residuals, double linear_tolerance,
                                            double angular_tolerance) const {
     for (int row = 0; row < row_count; ++row) {
-        const double tolerance = component_of(row) == COMPONENT_ROTATION ? angular_tolerance : linear_tolerance;
+        const double tolerance =
+            component_of(row) == COMPONENT_ROTATION ? angular_tolerance : linear_tolerance;
         if (!(std::abs(residuals[first_row + row]) <= tolerance))
             return false;
     }

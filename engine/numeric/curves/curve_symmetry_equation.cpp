@@ -29,9 +29,10 @@ void curve_symmetry_equation::write_row(int row, const row_request &request) con
                    dot((first.position() - second.position()).unit(linear_resolution()), axis.direction());
         return angular_row_factor() * (angle_miss() + first.turn() + second.turn() - 2.0 * axis.turn());
     };
-    differentiate_row(request,
-                      {row_end{hub.end_1_geometry()}, row_end{hub.end_2_geometry()}, row_end{hub.third_geometry()}},
-                      miss, measured == curve_angles ? row_trust::full_turn : row_trust::small_turns);
+    differentiate_row(
+        request,
+        {row_end{hub.end_1_geometry()}, row_end{hub.end_2_geometry()}, row_end{hub.third_geometry()}}, miss,
+        measured == curve_angles ? row_trust::full_turn : row_trust::small_turns);
 }
 
 } // namespace sketch_solver

@@ -26,7 +26,9 @@ std::optional<double> snap_curve_parameter(const curve_parameter &foot, const so
 } // namespace
 
 bool curve_tangency_equation::serves(const d_node &dimension) {
-    const auto is_curve_of_set = [](const g_node *end) { return end->is_ellipse_like() && end->containing_set(); };
+    const auto is_curve_of_set = [](const g_node *end) {
+        return end->is_ellipse_like() && end->containing_set();
+    };
     return dimension.type == GRX_TANGENT && is_curve_of_set(dimension.first_end_node()) &&
            is_curve_of_set(dimension.second_end_node());
 }

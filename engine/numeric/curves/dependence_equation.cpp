@@ -50,7 +50,8 @@ void dependence_equation::find_columns_of_curves() {
         for (g_node *defining : defining_nodes_of(*curve)) {
             if (const member_record *record = cluster.record_of(defining))
                 for_each_free_column(*record, [&columns](int column, int) { columns.insert(column); });
-            if (const auto inherited = columns_of.find(defining->offset_base()); inherited != columns_of.end())
+            if (const auto inherited = columns_of.find(defining->offset_base());
+                inherited != columns_of.end())
                 columns.insert(inherited->second.begin(), inherited->second.end());
         }
         for (const int column : columns)
@@ -80,7 +81,8 @@ void dependence_equation::add_derivatives(const equation_list &list, sparse_matr
     ahead.resize(jacobian.rows());
     behind.resize(jacobian.rows());
     for (const auto &[column, effect] : effects) {
-        if (std::ranges::none_of(effect.entries, [&](const equation *entry) { return has_rows_in(*entry, list); }))
+        if (std::ranges::none_of(effect.entries,
+                                 [&](const equation *entry) { return has_rows_in(*entry, list); }))
             continue;
         rebuild_stale(effect.curves);
         // Where the application cannot derive the curve on one side, the other side has to do.
@@ -92,8 +94,8 @@ void dependence_equation::add_derivatives(const equation_list &list, sparse_matr
 
         const double span = has_ahead && has_behind ? 2.0 * step : step;
         for (const equation *entry : effect.entries)
-            for (int row = entry->first_row; has_rows_in(*entry, list) && row < entry->first_row + entry->row_count;
-                 ++row)
+            for (int row = entry->first_row;
+                 has_rows_in(*entry, list) && row < entry->first_row + entry->row_count; ++row)
                 jacobian(row, column) += (ahead[row] - behind[row]) / span;
     }
     rebuild_stale({});

@@ -16,8 +16,8 @@ struct row_end {
 };
 
 /// A geometry as a function of its components and of its curve parameter, about where it stands. It moves
-/// just as `shift_freedom` moves it. Its variables are those of `Number` from `first_variable` on, in the order
-/// of `geometry_vars::derivative`.
+/// just as `shift_freedom` moves it. Its variables are those of `Number` from `first_variable` on, in the
+/// order of `geometry_vars::derivative`.
 template <class Number, int Order>
 class moving_geometry {
 public:
@@ -82,9 +82,13 @@ public:
     }
 
 private:
-    Number change(int component) const { return Number::variable(first + static_cast<std::size_t>(component)); }
+    Number change(int component) const {
+        return Number::variable(first + static_cast<std::size_t>(component));
+    }
 
-    vector shifted(const vector &place) const { return place + vector(change(COMPONENT_X), change(COMPONENT_Y)); }
+    vector shifted(const vector &place) const {
+        return place + vector(change(COMPONENT_X), change(COMPONENT_Y));
+    }
     vector turned(const vector &heading) const {
         if constexpr (Order == 0)
             return heading;

@@ -11,7 +11,8 @@ namespace sketch_solver {
 
 bool parameter_link_equation_plain::link_partners() {
     const constraint_record *record = connection.parameter_nodes[0]->dimension.cluster_record();
-    foot = record && record->equation ? record->equation->find_parameter(*connection.first_end_node()) : nullptr;
+    foot =
+        record && record->equation ? record->equation->find_parameter(*connection.first_end_node()) : nullptr;
     return foot && foot->column >= 0;
 }
 

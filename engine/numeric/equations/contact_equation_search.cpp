@@ -6,8 +6,8 @@
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/numeric/analysis/image_relations.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
-#include "engine/numeric/equations/contact_point_equation.h"
 #include "engine/numeric/curves/curve_contact_point_equations.h"
+#include "engine/numeric/equations/contact_point_equation.h"
 
 #include <algorithm>
 #include <optional>
@@ -54,7 +54,8 @@ bool circle_pair_contact_allowed(g_node &point, const g_node &first, const g_nod
 /// Whether a point's COINCIDENT puts it on a line, on a curve or on the rim of a circle.
 bool lies_on_line_or_rim(const link_end &at_point) {
     const g_node &carrier = *at_point.far_node();
-    return carrier.is_line() || carrier.is_ellipse_like() || (carrier.is_circle_kind() && at_point.dimension()->chirality() != 0);
+    return carrier.is_line() || carrier.is_ellipse_like() ||
+           (carrier.is_circle_kind() && at_point.dimension()->chirality() != 0);
 }
 
 /// The TANGENT between two geometries. It is not looked for on a line, on which any number of geometries may
@@ -72,7 +73,8 @@ d_node *find_tangency(g_node &first, g_node &second) {
     return nullptr;
 }
 
-std::optional<contact_triangle> find_contact_triangle(const numeric_cluster &cluster, const link_end &at_point) {
+std::optional<contact_triangle> find_contact_triangle(const numeric_cluster &cluster,
+                                                      const link_end &at_point) {
     if (!at_point.owner_node()->is_point() || !lies_on_line_or_rim(at_point))
         return std::nullopt;
     g_node *point = at_point.owner_node();
@@ -83,8 +85,8 @@ std::optional<contact_triangle> find_contact_triangle(const numeric_cluster &clu
         g_node *second = end->far_node();
         if (second == first || !lies_on_line_or_rim(*end))
             continue;
-        const contact_triangle triangle{point, first, second, at_point.dimension(), end->dimension(),
-                                        find_tangency(*first, *second)};
+        const contact_triangle triangle{
+            point, first, second, at_point.dimension(), end->dimension(), find_tangency(*first, *second)};
         if (triangle.tangency && check_contact_triangle(cluster, triangle))
             return triangle;
     }
@@ -131,15 +133,17 @@ bool curve_contact_allowed(const numeric_cluster &cluster, const contact_triangl
     const bool feet_are_known = cluster.has_constraint(&tangency) || tangency.is_out_of_play() ||
                                 !(cluster.has_member(triangle.first) || cluster.has_member(triangle.second));
     return feet_are_known && ends_at(tangency, triangle.first) && ends_at(tangency, triangle.second) &&
-           has_own_foot(*triangle.on_first, triangle.first) && has_own_foot(*triangle.on_second, triangle.second) &&
-           !is_tied(triangle.on_first) && !is_tied(triangle.on_second) && !is_tied(&tangency);
+           has_own_foot(*triangle.on_first, triangle.first) &&
+           has_own_foot(*triangle.on_second, triangle.second) && !is_tied(triangle.on_first) &&
+           !is_tied(triangle.on_second) && !is_tied(&tangency);
 }
 
 /// Between two curves the point needs neither coincidence, if both are still to get their equations.
 int curve_contact_rows(const contact_triangle &triangle) {
     const auto is_waiting = [](const d_node *coincidence) {
         const constraint_record *record = coincidence->cluster_record();
-        return record && !record->equation && record->state == constraint_state::in_force && record->alias == 0;
+        return record && !record->equation && record->state == constraint_state::in_force &&
+               record->alias == 0;
     };
     const bool takes_both = triangle.first->is_ellipse_like() && triangle.second->is_ellipse_like() &&
                             is_waiting(triangle.on_first) && is_waiting(triangle.on_second);
@@ -157,8 +161,8 @@ bool contact_configuration_allowed(const numeric_cluster &cluster, const contact
 }
 
 /// `served` is the coincidence whose equation is wanted: that of `at_point`, or one of which it is an image.
-equation *contact_equation_at(numeric_cluster &cluster, const link_end &at_point, const link_end &served, int first_row,
-                              visited_set<d_node> &taken) {
+equation *contact_equation_at(numeric_cluster &cluster, const link_end &at_point, const link_end &served,
+                              int first_row, visited_set<d_node> &taken) {
     if (taken.contains(at_point.dimension()))
         return nullptr;
     std::optional<contact_triangle> triangle = find_contact_triangle(cluster, at_point);

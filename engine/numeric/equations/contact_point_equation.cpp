@@ -80,7 +80,8 @@ ptr_stack<g_node> contact_equation::measured_geometries() const {
 }
 
 contact_point_equation::contact_point_equation(int row, const contact_triangle &contact, equation_list &list)
-    : contact_equation(row, contact, list, 1), circle(is_line(*contact.first) ? *contact.second : *contact.first),
+    : contact_equation(row, contact, list, 1),
+      circle(is_line(*contact.first) ? *contact.second : *contact.first),
       touched(is_line(*contact.first) ? *contact.first : *contact.second) {}
 
 void contact_point_equation::add_residuals(dense_vector &residuals) {

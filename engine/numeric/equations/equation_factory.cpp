@@ -3,6 +3,10 @@
 #include "engine/graph/r_node.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/numeric/curves/curve_relation_equation.h"
+#include "engine/numeric/curves/curve_symmetry_equation.h"
+#include "engine/numeric/curves/curve_tangency_equation.h"
+#include "engine/numeric/curves/parameter_link_equations.h"
 #include "engine/numeric/equations/contact_equation_search.h"
 #include "engine/numeric/equations/general_equation.h"
 #include "engine/numeric/equations/midpoint_spoke_equation.h"
@@ -10,10 +14,6 @@
 #include "engine/numeric/equations/radius_equation.h"
 #include "engine/numeric/equations/symmetry_spoke_equation.h"
 #include "engine/placement/geometry/geometry_tests.h"
-#include "engine/numeric/curves/curve_relation_equation.h"
-#include "engine/numeric/curves/curve_symmetry_equation.h"
-#include "engine/numeric/curves/curve_tangency_equation.h"
-#include "engine/numeric/curves/parameter_link_equations.h"
 
 #include <algorithm>
 
@@ -23,16 +23,19 @@ namespace {
 
 bool has_equations(const g_node &geometry) {
     // not handled yet: patterns, sets and their members
-    return (geometry.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE) || geometry.is_ellipse_like()) && !geometry.containing_set();
+    return (geometry.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE) || geometry.is_ellipse_like()) &&
+           !geometry.containing_set();
 }
 
 bool is_fixed_link(const d_node &connection) {
-    return connection.type == GRX_PARAMETER_LINK && connection.parameter_nodes[0] && !connection.value_node_link();
+    return connection.type == GRX_PARAMETER_LINK && connection.parameter_nodes[0] &&
+           !connection.value_node_link();
 }
 
 bool is_handled(const d_node &connection) {
     // not handled yet: patterns, shared parameters, offset families, directed distances, values in variables
-    if (connection.value_end || connection.type == GRX_NORMAL || connection.has_flag(D_OFFSET_FAMILY) || connection.distance_direction().is_directed())
+    if (connection.value_end || connection.type == GRX_NORMAL || connection.has_flag(D_OFFSET_FAMILY) ||
+        connection.distance_direction().is_directed())
         return false;
     if (const hub_node *hub = connection.hub_of())
         return connection.type != GRX_PATTERN_SPOKE && has_equations(*hub->end_1_geometry()) &&
@@ -69,7 +72,8 @@ bool equation_factory::serve(const constraint_record &record) {
         return serve_radius(*radius, *list);
     if (record.state != constraint_state::in_force || record.alias != 0)
         return true;
-    const bool is_absorbed = record.equation && record.equation->kind() == equation_kind::curve_pair_contact_point;
+    const bool is_absorbed =
+        record.equation && record.equation->kind() == equation_kind::curve_pair_contact_point;
     if (is_absorbed || record.connection->type == GRX_DEPENDENCE)
         return true;
     // not handled yet: the equations and inequalities of the application

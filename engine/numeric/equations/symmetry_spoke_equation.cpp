@@ -164,7 +164,7 @@ void symmetry_spoke_equation::add_second_derivatives(sparse_matrix &hessian, den
 }
 
 bool symmetry_equation::is_satisfied(const dense_vector &residuals, double linear_tolerance,
-                                           double angular_tolerance) const {
+                                     double angular_tolerance) const {
     for (int row = 0; row < row_count; ++row) {
         const double tolerance = symmetry_row_is_angular(row) ? angular_tolerance : linear_tolerance;
         if (!(std::abs(residuals[first_row + row]) <= tolerance))

@@ -4,9 +4,9 @@
 #include "engine/base/resolution_context.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/numeric/curves/dependence_equation.h"
 #include "engine/numeric/iteration/inequality_entry.h"
 #include "engine/numeric/iteration/iteration_storage.h"
-#include "engine/numeric/curves/dependence_equation.h"
 
 #include <algorithm>
 #include <cassert>

@@ -2,10 +2,10 @@
 
 #include "engine/base/abort_check.h"
 #include "engine/base/resolution_context.h"
+#include "engine/numeric/curves/dependence_equation.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
 #include "engine/numeric/iteration/iteration_storage.h"
 #include "engine/numeric/iteration/newton_driver.h"
-#include "engine/numeric/curves/dependence_equation.h"
 
 #include <algorithm>
 #include <cmath>

@@ -30,8 +30,12 @@ public:
         return i >= j ? second[i * (i + 1) / 2 + j] : second_derivative(j, i);
     }
 
-    friend jet operator+(const jet &a, const jet &b) { return combine(a.value + b.value, 1.0, a, 1.0, b, 0.0); }
-    friend jet operator-(const jet &a, const jet &b) { return combine(a.value - b.value, 1.0, a, -1.0, b, 0.0); }
+    friend jet operator+(const jet &a, const jet &b) {
+        return combine(a.value + b.value, 1.0, a, 1.0, b, 0.0);
+    }
+    friend jet operator-(const jet &a, const jet &b) {
+        return combine(a.value - b.value, 1.0, a, -1.0, b, 0.0);
+    }
     friend jet operator*(const jet &a, const jet &b) {
         return combine(a.value * b.value, b.value, a, a.value, b, 1.0);
     }
@@ -81,7 +85,9 @@ struct jet_vector {
 
     friend jet_vector operator+(const jet_vector &a, const jet_vector &b) { return {a.x + b.x, a.y + b.y}; }
     friend jet_vector operator-(const jet_vector &a, const jet_vector &b) { return {a.x - b.x, a.y - b.y}; }
-    friend jet_vector operator*(const Number &factor, const jet_vector &v) { return {factor * v.x, factor * v.y}; }
+    friend jet_vector operator*(const Number &factor, const jet_vector &v) {
+        return {factor * v.x, factor * v.y};
+    }
     friend jet_vector operator*(double factor, const jet_vector &v) { return {factor * v.x, factor * v.y}; }
     friend Number dot(const jet_vector &a, const jet_vector &b) { return a.x * b.x + a.y * b.y; }
     friend Number cross(const jet_vector &a, const jet_vector &b) { return a.x * b.y - a.y * b.x; }
@@ -90,7 +96,8 @@ struct jet_vector {
     Number length(double least) const {
         const Number squared = dot(*this, *this);
         const double root = std::sqrt(squared.value);
-        return root <= least ? Number(root) : squared.mapped(root, 0.5 / root, -0.25 / (root * squared.value));
+        return root <= least ? Number(root)
+                             : squared.mapped(root, 0.5 / root, -0.25 / (root * squared.value));
     }
 
     /// Up to the length `least` it is the vector itself.

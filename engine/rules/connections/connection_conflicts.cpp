@@ -1,13 +1,13 @@
 // Connections of a geometry with itself, and two connections that state one relation.
 
 #include "engine/base/solving_context.h"
+#include "engine/graph/p_node.h"
 #include "engine/graph/symmetry_queries.h"
 #include "engine/rules/connections/connection_conflict.h"
 #include "engine/rules/connections/connection_contacts.h"
 #include "engine/rules/connections/connection_pruning.h"
 #include "engine/rules/connections/connection_rules.h"
 #include "engine/rules/connections/link_searches.h"
-#include "engine/graph/p_node.h"
 
 #include <algorithm>
 #include <limits>

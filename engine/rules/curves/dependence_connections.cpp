@@ -17,7 +17,8 @@ bool are_derived_alike(const g_node &first, const g_node &second, Correspond cor
     const ptr_stack<g_node> own = defining_nodes_of(first);
     const ptr_stack<g_node> others = defining_nodes_of(second);
     return own.size() == others.size() && std::ranges::all_of(own, [&](g_node *defining) {
-               return std::ranges::any_of(others, [&](g_node *other) { return correspond(*defining, *other); });
+               return std::ranges::any_of(others,
+                                          [&](g_node *other) { return correspond(*defining, *other); });
            });
 }
 
@@ -29,15 +30,17 @@ void settle(d_node &connection, bool holds) {
 }
 
 void settle_identity(d_node &identity) {
-    settle(identity, are_derived_alike(*identity.first_end_node(), *identity.second_end_node(),
-                                       [](g_node &own, g_node &other) { return &own == &other || own.same_set(other); }));
+    settle(identity, are_derived_alike(
+                         *identity.first_end_node(), *identity.second_end_node(),
+                         [](g_node &own, g_node &other) { return &own == &other || own.same_set(other); }));
 }
 
 // not handled yet: the control points of two splines must also correspond in their order
 void settle_symmetry(const hub_node &hub) {
-    const bool holds = are_derived_alike(*hub.end_1_geometry(), *hub.end_2_geometry(), [&](g_node &own, g_node &other) {
-        return internal_link_joins(own, other, *hub.third_geometry());
-    });
+    const bool holds =
+        are_derived_alike(*hub.end_1_geometry(), *hub.end_2_geometry(), [&](g_node &own, g_node &other) {
+            return internal_link_joins(own, other, *hub.third_geometry());
+        });
     for (d_node *spoke : hub.spokes)
         settle(*spoke, holds);
 }
