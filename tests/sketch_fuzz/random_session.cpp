@@ -286,7 +286,9 @@ private:
             if (added.ends.size() == 2 && end->kind != GRX_POINT && random.one_in(8))
                 say("help " + added.name + ' ' + end->name +
                     (takes_help_parameter(*end) ? text_of(0.25 * grid_step(9)) : text_of(any_place())) +
-                    (end->kind != GRX_CIRCLE && random.one_in(2) ? " fixed" : ""));
+                    (end->kind != GRX_CIRCLE && added.direction_kind == GRX_NOT_DIRECTED && random.one_in(2)
+                         ? " fixed"
+                         : ""));
     }
 
     // Working

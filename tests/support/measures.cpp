@@ -177,22 +177,30 @@ double measure(const dimension &measured) {
     }
 }
 
-/// The scan can overlook the contact of two curves where one doubles back. Their help parameters name it.
+/// The scan can overlook a contact where a curve doubles back. The help parameters name it.
 static double miss_at_help_parameters(const dimension &contact) {
-    if ((contact.type != GRX_TANGENT && contact.type != GRX_NORMAL) ||
-        !std::ranges::all_of(contact.ends, [](const geometry *end) { return takes_help_parameter(*end); }))
-        return INFINITY;
-    const auto place_on = [&](const geometry *end) {
-        return track_of(*end).at(help_parameter(contact, *end));
+    const auto is_known = [](const geometry *end) {
+        return takes_help_parameter(*end) || end->kind == GRX_LINE;
     };
-    const track_point first = place_on(contact.ends[0]), second = place_on(contact.ends[1]);
+    if ((contact.type != GRX_TANGENT && contact.type != GRX_NORMAL) ||
+        !std::ranges::all_of(contact.ends, is_known))
+        return INFINITY;
+    const bool line_is_first = contact.ends[0]->kind == GRX_LINE;
+    const geometry &curve = *contact.ends[line_is_first ? 1 : 0],
+                   &other = *contact.ends[line_is_first ? 0 : 1];
+    const track_point first = track_of(curve).at(help_parameter(contact, curve));
+    const vector2 along = unit_vector(other.direction);
+    const track_point second =
+        other.kind == GRX_LINE
+            ? track_point{other.position + dot(first.point - other.position, along) * along, along, {}}
+            : track_of(other).at(help_parameter(contact, other));
     const double skew = (contact.type == GRX_TANGENT ? cross : dot)(first.tangent(), second.tangent());
     return worst((first.point - second.point).length(), std::abs(skew));
 }
 
 double violation(const dimension &measured) {
     if (measured.type == GRX_DEPENDENCE)
-        return 0.0;
+        return lag_of(measured);
     if (const double slid = fixed_help_violation(measured); slid > 1e-6)
         return slid;
     const double value = measure(measured);

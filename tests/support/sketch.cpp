@@ -294,9 +294,6 @@ std::string sketch::breach_after_solve() const {
         text << d.name << " is reported solved and is missed by " << violation(d);
         return text.str();
     }
-    for (const geometry &g : geometries_)
-        if (!g.erased && status(g) != G_UNKNOWN && lag_of(g) > tolerance_)
-            return g.name + " has not followed what it depends on";
     return breach();
 }
 

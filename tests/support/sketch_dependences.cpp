@@ -43,12 +43,12 @@ bool follows_itself(const geometry &curve) {
 
 track_point held_place(const help_point &help) {
     const figure &curve = *help.on;
+    const track path = track_of(curve);
     if (curve.kind != GRX_ELLIPSE)
-        return track_of(curve).at(help.parameter);
+        return path.at(path.closed ? help.parameter : std::clamp(help.parameter, path.lower, path.upper));
     const vector2 offset = help.point - curve.position;
     const vector2 major = unit_vector(curve.direction);
-    return track_of(curve).at(
-        std::atan2(cross(major, offset) / curve.minor_radius, dot(major, offset) / curve.radius));
+    return path.at(std::atan2(cross(major, offset) / curve.minor_radius, dot(major, offset) / curve.radius));
 }
 
 } // namespace
@@ -68,14 +68,12 @@ void regenerate(geometry &curve, const dimension_system &engine) {
         curve.fixed_at = curve;
 }
 
-double lag_of(const geometry &curve) {
-    double lag = 0.0;
-    for (const dimension *dependence : curve.dependences)
-        if (is_in_force(*dependence) && !follows_itself(*dependence->ends[1]))
-            lag = std::max(
-                lag, (curve.control_points[dependence->control_point] - followed_place(*dependence->ends[1]))
-                         .length());
-    return lag;
+double lag_of(const dimension &dependence) {
+    if (!is_in_force(dependence) || follows_itself(*dependence.ends[1]))
+        return 0.0;
+    return (dependence.ends[0]->control_points[dependence.control_point] -
+            followed_place(*dependence.ends[1]))
+        .length();
 }
 
 bool hold_fixed_help(dimension &added, dimension_system &engine) {

@@ -9,8 +9,8 @@ namespace sketch_solver::test {
 /// Puts the control points of `curve` where the engine now has the geometries that they follow: on a point or
 /// centre, or in the middle of another curve.
 void regenerate(geometry &curve, const dimension_system &engine);
-/// How far a control point of the curve is from what it follows.
-double lag_of(const geometry &curve);
+/// How far the control point of a DEPENDENCE is from what it follows.
+double lag_of(const dimension &dependence);
 
 /// Makes and fixes the parameter nodes that the help of a new dimension asks for; false when one is refused.
 bool hold_fixed_help(dimension &added, dimension_system &engine);
