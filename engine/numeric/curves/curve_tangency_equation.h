@@ -4,6 +4,8 @@
 
 namespace sketch_solver {
 
+class link_end;
+
 /// A tangency between curves of two sets. Where the sets also hold a point each on their curves, and these
 /// points coincide at the contact, the distance row would only repeat that. Once the iteration has come near
 /// such a place, the first two rows tie the feet to the points instead.
