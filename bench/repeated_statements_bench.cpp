@@ -24,7 +24,9 @@ void repeated_first_solve(benchmark::State &state, dimension &(*draw)(sketch &, 
                            benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 
-void repeats(benchmark::internal::Benchmark *runs) { runs->Arg(100)->Arg(1600)->Unit(benchmark::kMillisecond); }
+void repeats(benchmark::internal::Benchmark *runs) {
+    runs->Arg(100)->Arg(1600)->Unit(benchmark::kMillisecond);
+}
 
 BENCHMARK_CAPTURE(repeated_first_solve, holes_in_a_strip, draw_holes_in_a_strip)->Apply(repeats);
 BENCHMARK_CAPTURE(repeated_first_solve, equal_slots, draw_equal_slots)->Apply(repeats);

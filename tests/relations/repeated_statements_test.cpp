@@ -10,8 +10,8 @@ namespace {
 // The rules take other ways round a geometry with many links than round one with few.
 TEST(repeated_statements, are_seen_through_in_short_rows_and_in_long_ones) {
     int row = 0;
-    for (const auto draw :
-         {draw_holes_in_a_strip, draw_equal_slots, draw_equal_squares, draw_collinear_segments, draw_equal_spokes}) {
+    for (const auto draw : {draw_holes_in_a_strip, draw_equal_slots, draw_equal_squares,
+                            draw_collinear_segments, draw_equal_spokes}) {
         ++row;
         for (const int count : {3, 120}) {
             SCOPED_TRACE(testing::Message() << "row " << row << " of " << count);

@@ -88,7 +88,8 @@ dimension &draw_equal_slots(sketch &drawing, int count) {
     std::vector<geometry *> lengths;
     for (int i = 0; i < count; ++i) {
         const double x = 1.0 + 5.0 * i;
-        geometry &left = row.point_on(x * east, {&row.level}), &right = row.point_on((x + 2.0) * east, {&row.level});
+        geometry &left = row.point_on(x * east, {&row.level}),
+                 &right = row.point_on((x + 2.0) * east, {&row.level});
         geometry &left_arc = row.circle_about(left, 1.0), &right_arc = row.circle_about(right, 1.0);
         drawing.distance(row.origin, left, x);
         drawing.add(GRX_EQUAL_RADIUS, {&left_arc, &right_arc});
@@ -119,9 +120,9 @@ dimension &draw_equal_squares(sketch &drawing, int count) {
         const double x = 1.0 + 3.0 * i;
         geometry &left = row.square_line(x * east, north), &right = row.square_line((x + 2.0) * east, north);
         geometry &top = row.square_line({x, 2.0}, east);
-        const std::array corners{&row.point_on({x, 0.0}, {&row.level, &left}),
-                                 &row.point_on({x + 2.0, 0.0}, {&row.level, &right}),
-                                 &row.point_on({x + 2.0, 2.0}, {&top, &right}), &row.point_on({x, 2.0}, {&top, &left})};
+        const std::array corners{
+            &row.point_on({x, 0.0}, {&row.level, &left}), &row.point_on({x + 2.0, 0.0}, {&row.level, &right}),
+            &row.point_on({x + 2.0, 2.0}, {&top, &right}), &row.point_on({x, 2.0}, {&top, &left})};
         drawing.distance(row.origin, left, x);
         for (std::size_t k = 0; k < corners.size(); ++k)
             row.equal_to_previous(sides, *corners[k], *corners[(k + 1) % corners.size()]);
@@ -137,7 +138,8 @@ dimension &draw_collinear_segments(sketch &drawing, int count) {
     std::vector<geometry *> lengths;
     for (int i = 0; i < count; ++i) {
         geometry &line = row.square_line(i * east, east);
-        geometry &start = row.point_on(i * east, {&line, &row.level}), &end = row.point_on((i + 1.0) * east, {&line});
+        geometry &start = row.point_on(i * east, {&line, &row.level}),
+                 &end = row.point_on((i + 1.0) * east, {&line});
         drawing.add(GRX_COINCIDENT, {last_end, &start});
         row.equal_to_previous(lengths, start, end);
         length = length ? length : &drawing.distance(start, end, 1.0);

@@ -9,8 +9,8 @@ namespace sketch_solver::test {
 
 /// Equal holes at one pitch on a centre line, each touching both edges of a strip.
 dimension &draw_holes_in_a_strip(sketch &drawing, int count);
-/// Slots on one centre line, with equal arcs at their ends and the same length between their points of contact
-/// as between their centres.
+/// Slots on one centre line, with equal arcs at their ends and the same length between their points of
+/// contact as between their centres.
 dimension &draw_equal_slots(sketch &drawing, int count);
 /// Squares on one floor, with all four sides equal to those of the square before.
 dimension &draw_equal_squares(sketch &drawing, int count);

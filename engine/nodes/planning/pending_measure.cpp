@@ -1,5 +1,6 @@
 // Of the nodes that wait, the one whose links hold it most firmly is taken out of the graph first.
 
+#include "engine/nodes/g_node/group_links.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/nodes/planning/local_solving.h"
@@ -133,10 +134,11 @@ bool is_point_of_tangency(const link_end &first, const link_end &second) {
     if (!first.owner_node()->is_point() || !has_type(first, GRX_COINCIDENT) ||
         !has_type(second, GRX_COINCIDENT))
         return false;
-    g_node &one = *first.far_node();
-    g_node &other = *second.far_node();
-    return (one.links.total() < other.links.total() ? find_tangent_link(one, other)
-                                                    : find_tangent_link(other, one)) != nullptr;
+    // A tangency that a rule has pruned holds all the same.
+    return find_link_between_groups(
+               *first.far_node(), *second.far_node(), link_scope::all, [](const d_node &link) {
+                   return link.type == GRX_TANGENT && (!link.is_retired() || link.state == PRUNED);
+               }) != nullptr;
 }
 
 double two_link_measure(g_node &geometry, const link_end &first, const link_end &second) {

@@ -46,7 +46,13 @@ touching_way way_of_touching(const g_node &circle, const g_node &other) {
     return radius_of(circle) < radius_of(other) ? TOUCHES_INSIDE : ENCLOSES;
 }
 
-vector2 contact_direction(const link_end &end) { return contact_direction(get_connection_key(end)); }
+vector2 contact_direction(const link_end &end) {
+    const g_node &circle = *end.owner_node(), &far = *end.far_node();
+    if (!far.is_line() || end.dimension()->value_access()->help_handle(*circle.shape))
+        return contact_direction(get_connection_key(end));
+    return std::copysign(1.0, height_over(far, place_of(circle))) *
+           far.shape->line_direction().perpendicular();
+}
 
 bool prune_given(link_end *implied, std::span<const link_end *const> reasons) {
     if (!implied)

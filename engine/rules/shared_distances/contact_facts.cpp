@@ -99,8 +99,14 @@ g_node *contact_facts::circle_through(const g_node &point, const g_node &centre)
 g_node *contact_facts::line_of(const g_node &first, const g_node &second) const {
     if (first.same_set(second))
         return nullptr;
-    const geometry_list lines = meeting_both(first, second, &g_node::is_line);
-    return lines.empty() ? nullptr : lines.front();
+    const bool from_second = has_fewer_contacts(second, first);
+    const std::span<const contact> few = contacts_of(from_second ? second : first);
+    if (few.size() <= CROWDED_LINK_COUNT)
+        for (const contact &next : few)
+            if (g_node *far = groups_[next.far_group].geometry;
+                far->is_line() && meet(from_second ? first : second, *far))
+                return far;
+    return nullptr;
 }
 
 std::span<const contact_facts::mirroring> contact_facts::mirrorings(const g_node &geometry) const {

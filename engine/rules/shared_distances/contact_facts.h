@@ -42,6 +42,8 @@ public:
 
     g_node *line_through(const g_node &point, int direction_label) const;
     g_node *circle_through(const g_node &point, const g_node &centre) const;
+
+    /// Null when there is none, or when both points are crowded.
     g_node *line_of(const g_node &first, const g_node &second) const;
 
     /// By symmetries that still hold whole.

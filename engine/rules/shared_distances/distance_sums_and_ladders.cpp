@@ -55,17 +55,16 @@ private:
     static constexpr int most_corners = 24;
 
     bool extend_parallel_ladder(rung from) {
-        const contact_facts &facts = lengths_.facts;
         for (const stated_distance *left : lengths_.distances_at(*from.left)) {
             const g_node &left_end = left->other_end(*from.left);
-            if (!left_end.is_point() || passed_.contains(&left_end) || passed_.size() >= most_corners)
+            const g_node *line = left->line;
+            if (!line || passed_.contains(&left_end) || passed_.size() >= most_corners)
                 continue;
-            const vector2 run = place_of(left_end) - place_of(*from.left);
-            const g_node *line = facts.line_of(*from.left, left_end);
             // A chain that does not turn at once would follow a row of equal pitches from each of them.
-            if (!line || (steps_.size() == 1 && !lines_cross(*line, *steps_[0].line)))
+            if (steps_.size() == 1 && !lines_cross(*line, *steps_[0].line))
                 continue;
-            const stated_distance *right = find_equal_rung(*left, *from.right, line->direction_label, run);
+            const stated_distance *right =
+                find_equal_rung(*left, *from.right, place_of(left_end) - place_of(*from.left));
             if (!right)
                 continue;
             const rung next{&left_end, &right->other_end(*from.right)};
@@ -78,12 +77,10 @@ private:
         return false;
     }
 
-    const stated_distance *find_equal_rung(const stated_distance &left, const g_node &from, int direction,
-                                           vector2 run) {
+    const stated_distance *find_equal_rung(const stated_distance &left, const g_node &from, vector2 run) {
         for (const stated_distance *right : lengths_.distances_at(from))
-            if (const g_node &end = right->other_end(from);
-                right != &left && end.is_point() && dot(run, place_of(end) - place_of(from)) > 0.0 &&
-                shared_distance_direction(lengths_.facts, from, end) == direction &&
+            if (right != &left && right->line && right->line->same_direction_label(*left.line) &&
+                dot(run, place_of(right->other_end(from)) - place_of(from)) > 0.0 &&
                 lengths_.are_equal({left.measure, right->measure}))
                 return right;
         return nullptr;
@@ -118,6 +115,14 @@ private:
     small_array<const g_node *, most_corners> passed_;
     small_array<step, 8> steps_;
 };
+
+bool turns_at_an_end(const equal_lengths &lengths, const stated_distance &side) {
+    const auto turns = [&side](const stated_distance *next) {
+        return next->line && lines_cross(*next->line, *side.line);
+    };
+    return std::ranges::any_of(lengths.distances_at(*side.first), turns) ||
+           std::ranges::any_of(lengths.distances_at(*side.second), turns);
+}
 
 } // namespace
 
@@ -174,18 +179,15 @@ void distance_sums::shared_distance_pair_rule() {
 void shared_distance_group_rule(equal_lengths &lengths) {
     findings_by_key<2, const stated_distance *> parallel;
     for (const stated_distance &distance : lengths.distances())
-        if (distance.joins_points())
-            if (const int direction =
-                    shared_distance_direction(lengths.facts, *distance.first, *distance.second))
-                parallel.add({lengths.value_id(distance.measure), direction}, &distance);
+        if (distance.line && distance.connection->is_fully_enabled() && turns_at_an_end(lengths, distance))
+            parallel.add({lengths.value_id(distance.measure), distance.line->direction_label}, &distance);
 
     parallel.for_each_repetition([&lengths](const stated_distance *left, const stated_distance *right) {
         const vector2 run = place_of(*left->second) - place_of(*left->first);
         const bool is_reversed = dot(run, place_of(*right->second) - place_of(*right->first)) < 0.0;
         const parallel_ladder::rung foot{left->first, is_reversed ? right->second : right->first};
         const parallel_ladder::rung head{left->second, is_reversed ? right->first : right->second};
-        const parallel_ladder::step first{{left->measure, right->measure},
-                                          lengths.facts.line_of(*left->first, *left->second)};
+        const parallel_ladder::step first{{left->measure, right->measure}, left->line};
         return lengths.are_equal(first.lengths) && (parallel_ladder(lengths, foot).climb(head, first) ||
                                                     parallel_ladder(lengths, head).climb(foot, first));
     });

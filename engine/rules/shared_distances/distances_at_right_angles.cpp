@@ -4,15 +4,6 @@
 
 namespace sketch_solver {
 
-namespace {
-
-/// Null unless the distance joins two points of a line.
-const g_node *line_along(const equal_lengths &lengths, const stated_distance &distance) {
-    return distance.joins_points() ? lengths.facts.line_of(*distance.first, *distance.second) : nullptr;
-}
-
-} // namespace
-
 /// Right triangles with equal legs have equal hypotenuses.
 void shared_distance_right_triangles(equal_lengths &lengths) {
     struct triangle {
@@ -26,12 +17,10 @@ void shared_distance_right_triangles(equal_lengths &lengths) {
             lengths.distances_at(*hypotenuse.first).empty() ? *hypotenuse.second : *hypotenuse.first;
         for (const stated_distance *leg : lengths.distances_at(start)) {
             const stated_distance *other =
-                leg == &hypotenuse
+                leg == &hypotenuse || !leg->line
                     ? nullptr
                     : lengths.distance_between(leg->other_end(start), hypotenuse.other_end(start));
-            const g_node *along = other ? line_along(lengths, *leg) : nullptr;
-            const g_node *across = along ? line_along(lengths, *other) : nullptr;
-            if (!across || !across->opposite_direction_label(*along))
+            if (!other || !other->line || !other->line->opposite_direction_label(*leg->line))
                 continue;
             triangle found{hypotenuse.measure, leg->measure, other->measure};
             if (lengths.value_id(found.first_leg) > lengths.value_id(found.second_leg))
@@ -59,7 +48,7 @@ void shared_distance_point_lines(equal_lengths &lengths) {
     };
     findings_by_key<2, segment> by_end_line;
     for (const stated_distance &distance : lengths.distances())
-        if (const g_node *along = line_along(lengths, distance))
+        if (const g_node *along = distance.line)
             for (const g_node *end : {distance.first, distance.second})
                 if (const g_node *across = facts.line_through(*end, -along->direction_label)) {
                     const g_node &start = distance.other_end(*end);

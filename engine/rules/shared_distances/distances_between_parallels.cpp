@@ -133,14 +133,12 @@ int name_gap(equal_lengths &lengths, g_node &first, g_node &second) {
 void shared_distance_rhombi(equal_lengths &lengths) {
     const contact_facts &facts = lengths.facts;
     for (const stated_distance &side : lengths.distances()) {
-        const g_node *along = side.joins_points() ? facts.line_of(*side.first, *side.second) : nullptr;
+        const g_node *along = side.line;
         if (!along)
             continue;
         for (const g_node *corner : {side.first, side.second})
             for (const stated_distance *next : lengths.distances_at(*corner)) {
-                const g_node *across = next > &side && next->joins_points()
-                                           ? facts.line_of(*next->first, *next->second)
-                                           : nullptr;
+                const g_node *across = next > &side ? next->line : nullptr;
                 if (!across || !lines_cross(*along, *across))
                     continue;
                 const g_node *top = facts.line_through(next->other_end(*corner), along->direction_label);

@@ -38,8 +38,7 @@ public:
     explicit conclusions(graph_contents &graph)
         : graph_(graph), facts_(graph), lengths_(graph, facts_, equal_lengths::PARALLELS_ONLY) {
         for (const stated_distance &distance : lengths_.distances())
-            if (g_node *line =
-                    distance.joins_points() ? facts_.line_of(*distance.first, *distance.second) : nullptr) {
+            if (g_node *line = distance.line) {
                 segments_.push_back({&distance, distance.first, distance.second, line});
                 segments_.push_back({&distance, distance.second, distance.first, line});
             }

@@ -40,9 +40,11 @@ equal_lengths::equal_lengths(const graph_contents &graph, const contact_facts &k
             continue;
         g_node &first = facts.standing_for(*link->first_end_node());
         g_node &second = facts.standing_for(*link->second_end_node());
-        if (&first != &second)
-            distances_.push_back(
-                {link, &first, &second, {between_rims(first, second), link->value_node_serial()}});
+        if (&first == &second)
+            continue;
+        g_node *line = first.is_point() && second.is_point() ? facts.line_of(first, second) : nullptr;
+        distances_.push_back(
+            {link, &first, &second, {between_rims(first, second), link->value_node_serial()}, line});
     }
     for (const stated_distance &distance : distances_) {
         records_[distance.measure.id].stated = &distance;

@@ -45,6 +45,8 @@ struct stated_distance {
     d_node *connection;
     g_node *first, *second;
     length measure;
+    /// Through both ends; null unless these are points with a line in common.
+    g_node *line;
 
     bool joins_points() const { return first->is_point() && second->is_point(); }
     g_node &other_end(const g_node &end) const { return first->same_set(end) ? *second : *first; }
