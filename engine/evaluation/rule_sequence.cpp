@@ -55,7 +55,7 @@ bool rule_sequence::reduce_moved_geometry() {
     // not handled yet: rule_pattern_members
     attempt(always, rule_concentric_points);
 
-    // not handled yet: rule_symmetric_spoke_identity
+    attempt(census_.symmetric_count > 0, rule_symmetric_spoke_identity);
 
     // not handled yet: rule_circular_pattern_once, in the first cycle that gets here
     // not handled yet: rule_pattern_chain_identity
@@ -75,20 +75,19 @@ bool rule_sequence::reduce_drawn_geometry() {
     // not handled yet: rule_equal_parameter_links
     attempt(census_.midpoint_spoke_count > 0, rule_midpoint_parallel);
 
-    // not handled yet: rule_symmetry_family
-    attempt(census_.symmetric_count > 0, rule_derived_images);
+    attempt(census_.symmetric_count > 0 || census_.circle_count > 0, rule_symmetry_family);
 
     // not handled yet: rule_pattern_hubs
     attempt(census_.tangent_count > 3, rule_tangent_lines_parallel);
 
     attempt(always, rule_line_angles_and_circles);
 
-    // not handled yet: rule_symmetric_circles
+    attempt(census_.symmetric_count > 0, rule_symmetric_circles);
 
     // not handled yet: rule_pattern_connection_images
     // not handled yet: rule_pattern_pairs
     attempt(census_.circle_count + census_.ellipse_count > 0, rule_coincidences_on_circles, rule_mode::add);
-    // not handled yet: rule_midpoint_hub_recheck
+    attempt(census_.midpoint_spoke_count > 0, rule_midpoint_hub_recheck);
 
     // not handled yet: rule_circular_pattern_members
     // not handled yet: rule_linear_pattern_lines
@@ -116,16 +115,14 @@ void rule_sequence::prune_moved_geometry() {
 
     // not handled yet: prune_circular_pattern_symmetry
 
-    // not handled yet: prune_symmetry_family
+    prune(census_.symmetric_count > 0, prune_symmetry_family);
     // not handled yet: prune_pattern_family, with the fixed incidences
-    // not handled yet: prune_symmetry_family_b, with the fixed incidences
-    prune(census_.symmetric_count > 0, prune_mirrored_relations);
-    // not handled yet: prune_symmetric_lines
-    // not handled yet: prune_axis_spoke_duplicates
+    prune(census_.symmetric_count > 0, prune_symmetry_family_b, fixed_incidences_);
+    prune(census_.symmetric_count > 0, prune_symmetric_lines);
+    prune(census_.symmetric_count > 0, prune_axis_spoke_duplicates);
 
-    // not handled yet: prune_symmetry
-    prune(census_.symmetric_count > 0, prune_repeated_symmetries);
-    // not handled yet: prune_axis_perpendicular_spokes
+    prune(census_.symmetric_count > 0, prune_symmetry);
+    prune(census_.symmetric_count > 0, prune_axis_perpendicular_spokes);
 
     // not handled yet: prune_pattern_centres
     // not handled yet: prune_linear_pattern_spokes

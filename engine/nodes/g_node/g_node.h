@@ -750,6 +750,9 @@ constexpr bool status_is_resolved(node_status status) {
     return status == RESOLVED || status == WELL_DEF || status == UNDER_DEF;
 }
 
+/// `g_node::propagate_level` from many nodes at the cost of one.
+void propagate_levels(std::span<g_node *const> starts, int level, const visit_mark *mark = nullptr);
+
 /// Whether the trial and the final solve differ on these nodes by one rigid motion only.
 bool is_rigid_motion(const ptr_stack<g_node> &nodes);
 

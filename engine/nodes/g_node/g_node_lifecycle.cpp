@@ -207,10 +207,15 @@ bool offer_level(g_node &geometry, int level) {
 } // namespace
 
 void g_node::propagate_level(int level, const visit_mark *mark) {
+    propagate_levels(std::array{this}, level, mark);
+}
+
+void propagate_levels(std::span<g_node *const> starts, int level, const visit_mark *mark) {
     // Breadth first, so that few nodes are lowered more than once.
     ptr_stack<g_node> lowered;
-    if (offer_level(*this, level))
-        lowered.push(this);
+    for (g_node *start : starts)
+        if (offer_level(*start, level))
+            lowered.push(start);
     for (int next = 0; next < lowered.size(); ++next) {
         const g_node &geometry = *lowered[next];
         const bool identity_is_free = !mark || !mark->is_on(geometry);

@@ -5,6 +5,8 @@
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/rigid_ties.h"
 #include "engine/nodes/planning/search_budget.h"
+#include "engine/placement/geometry/closest_points.h"
+#include "engine/placement/geometry/geometry_tests.h"
 
 #include <algorithm>
 
@@ -137,6 +139,8 @@ public:
         case 2:
             return from_two(links_[0], links_[1]);
         case 3:
+            if (lies_beside_parallels())
+                return READINESS_NOT_LOCAL;
             return !three_links_may_fail() || (!anything_waits() && everything_is_held())
                        ? READINESS_READY
                        : READINESS_FAR_UNKNOWN;
@@ -196,6 +200,24 @@ private:
         }
         return geometry_.is_circle_kind() && !mirror_alike(links_[0], links_[1], axis_) &&
                !mirror_alike(links_[1], links_[2], axis_) && !mirror_alike(links_[2], links_[0], axis_);
+    }
+
+    /// Two parallels on one side of a circle say the same of its rim: one of them has to follow the circle.
+    bool lies_beside_parallels() const {
+        const auto way_to_line = [this](const pair_link &link) {
+            const g_node &circle = *link.end->owner_node();
+            const vector2 centre = circle.shape->position();
+            const vector2 way = project_point_on_line(centre, *link.far->shape) - centre;
+            return &circle == &geometry_ ? way : mirror_in_line(way, *axis_.shape);
+        };
+        for (int index = 0; index < 3; ++index) {
+            const pair_link &one = links_[index], &other = links_[(index + 1) % 3];
+            if (!one.end->treats_node_as_point() && !other.end->treats_node_as_point() &&
+                one.far->is_line() && mirror_alike(one, other, axis_) &&
+                dot(way_to_line(one), way_to_line(other)) > 0.0)
+                return true;
+        }
+        return false;
     }
 
     g_node &geometry_;

@@ -1,8 +1,10 @@
 // Points, lines and circles that share so much that they are one.
 
 #include "engine/base/resolution_context.h"
+#include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/rules/connections/figure_searches.h"
 #include "engine/rules/identity/identity_rules.h"
+#include "engine/rules/symmetry/symmetric_pairs.h"
 
 #include <algorithm>
 #include <array>
@@ -129,7 +131,11 @@ bool rule_connection_identities(graph_contents &graph) {
         else if (geometry->is_circle_kind())
             has_united |= tangent_line_identity(*geometry, graph);
     }
-    // not handled yet: merge_invariant_symmetry and identify_perpendicular_images for each symmetric spoke
+    for (const d_node *axis_spoke : enabled_connections(graph, GRX_SYMMETRY_AXIS_SPOKE)) {
+        link_end &spoke = *axis_spoke->hub_of()->spokes[0]->first_end;
+        has_united |= merge_invariant_symmetry(graph, spoke);
+        has_united |= identify_perpendicular_images(graph, spoke);
+    }
     // not handled yet: retire_pattern_reference_pair for each pattern spoke
     return has_united;
 }

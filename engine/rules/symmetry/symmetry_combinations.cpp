@@ -1,0 +1,297 @@
+// Where a symmetry meets other symmetries, incidences and parallels.
+
+#include "engine/rules/symmetry/symmetry_rules.h"
+
+#include "engine/base/abort_check.h"
+#include "engine/base/solving_context.h"
+#include "engine/graph/duplicate_connections.h"
+#include "engine/placement/geometry/closest_points.h"
+#include "engine/placement/geometry/geometry_tests.h"
+#include "engine/rules/connections/connection_contacts.h"
+#include "engine/rules/symmetry/mirror_figures.h"
+#include "engine/rules/symmetry/mirror_searches.h"
+#include "engine/rules/symmetry/mirror_tests.h"
+#include "engine/rules/symmetry/mirrored_neighbours.h"
+#include "engine/rules/symmetry/mirrored_relations.h"
+#include "engine/rules/symmetry/symmetric_pairs.h"
+
+#include <cmath>
+#include <cstdlib>
+
+namespace sketch_solver {
+
+namespace {
+
+/// Otherwise what is tied to both members need not be symmetric.
+bool has_two_members(const mirror_map &mirrors, const symmetry &pair) {
+    return !share_place(pair.first, pair.second) && !mirrors.is_or_was_own_image(pair.first, pair.axis) &&
+           !mirrors.is_or_was_own_image(pair.second, pair.axis) &&
+           (pair.first.is_line() || lie_apart(pair.first, pair.second));
+}
+
+// ---- Two axes for one pair ----
+
+bool angles_lead_to(g_node &line, const g_node &target) {
+    visited_set<g_node> reached;
+    reached.insert(&line);
+    return walk_links(line, {}, [&](link_end &end) {
+        if (!is_angular_type(end.connection()->type) && !is_identity_link(end))
+            return link_step::pass;
+        return share_direction_class(*end.far_node(), target) ? link_step::stop : follow_once(end, reached);
+    });
+}
+
+/// Whether two axes that mirror one centre alike must cross, so that it lies on both.
+bool axes_must_cross(g_node &first, g_node &second) {
+    if (share_direction_class(first, second))
+        return first.opposite_direction_label(second);
+    if (first.group_has_fixed_member() && second.group_has_fixed_member())
+        return true;
+    // The angles between them may add up to nothing.
+    constexpr double least_sine = 0.1;
+    return std::abs(cross(first.shape->direction(), second.shape->direction())) > least_sine &&
+           angles_lead_to(first, second);
+}
+
+bool relate_axes(mirror_map &mirrors, const symmetry &pair, g_node &other_axis) {
+    const auto &[first, second, axis, hub] = pair;
+    if (mirrors.is_or_was_own_image(first, axis) || mirrors.is_or_was_own_image(first, other_axis))
+        return false;
+    if (axis.same_direction_label(other_axis))
+        return mirrors.relate(axis, GRX_IDENTICAL, other_axis);
+    // Two lines have two bisectors.
+    if (first.is_line())
+        return are_nearer_perpendicular(axis, other_axis) &&
+               mirrors.relate(axis, GRX_PERPENDICULAR, other_axis);
+
+    const bool are_drawn_as_one = !lie_apart(first, second) && !are_identical(*axis.shape, *other_axis.shape);
+    if (!axes_must_cross(axis, other_axis) && !are_drawn_as_one)
+        return mirrors.relate(axis, GRX_IDENTICAL, other_axis);
+    return first.has_position_kind() &&
+           mirrors.relate(first, first.folded_kind() == GRX_POINT ? GRX_IDENTICAL : GRX_CONCENTRIC, second);
+}
+
+bool relate_double_symmetry_axes(mirror_map &mirrors, const symmetry &pair) {
+    bool changed = false;
+    for (const symmetry &other : mirrors.of(pair.first))
+        if (other.second.same_set(pair.second) && !other.axis.same_set(pair.axis))
+            changed |= relate_axes(mirrors, pair, other.axis);
+    return changed;
+}
+
+// ---- Parallel members ----
+
+bool members_across_axis(const symmetry &pair) {
+    const vector2 one = pair.first.shape->direction(), other = pair.second.shape->direction();
+    const vector2 axis = pair.axis.shape->direction();
+    return std::abs(dot(one, axis) * dot(other, axis)) < std::abs(cross(one, axis) * cross(other, axis));
+}
+
+/// Lines that are made perpendicular to the axis become one as their own images.
+bool relate_parallel_members(mirror_map &mirrors, const symmetry &pair) {
+    return pair.first.has_direction_kind(true) && pair.first.same_direction_label(pair.second) &&
+           mirrors.relate(pair.first, members_across_axis(pair) ? GRX_PERPENDICULAR : GRX_PARALLEL,
+                          pair.axis);
+}
+
+// ---- What is tied alike to both members is its own image ----
+
+class self_symmetric_geometry {
+public:
+    explicit self_symmetric_geometry(mirror_map &mirrors) : mirrors_(mirrors) {}
+
+    bool relate_shared_incidences(const symmetry &given) {
+        if (!has_two_members(mirrors_, given))
+            return false;
+        const symmetry pair = is_more_crowded(given.first, given.second) ? given.reversed() : given;
+        bool changed = false;
+        for (link_end *link : outside_links(pair.first)) {
+            const dimension_type_code type = link->connection()->type;
+            g_node &tied = *link->far_node();
+            if (!is_incidence_type(type) || type == GRX_CONCENTRIC || tied.same_set(pair.second) ||
+                mirrors_.is_or_was_own_image(tied, pair.axis))
+                continue;
+            if (const link_end *image = find_link_into_set(tied, pair.second, type))
+                changed |= relate(pair, tied,
+                                  {get_connection_key(*link->partner_end()), get_connection_key(*image)});
+        }
+        return changed;
+    }
+
+private:
+    bool relate(const symmetry &pair, g_node &tied, const mirrored_keys &ties) {
+        const bool is_admissible =
+            pair_sides_admissible(*pair.first.shape, *pair.second.shape, *tied.shape, *pair.axis.shape);
+        if (tied.is_point())
+            return is_admissible && mirrors_.put_centre_on(tied, pair.axis);
+        if (tied.is_line())
+            return is_admissible && relate_line(pair, tied);
+        if (!tied.is_circle_kind() && !(tied.kind() == GRX_ELLIPSE && share_direction_class(tied, pair.axis)))
+            return false;
+        // The axis of a chord passes through the centre.
+        return (is_admissible || pair.first.is_point() || has_second_mirrored_tie(pair, tied, ties)) &&
+               mirrors_.put_centre_on(tied, pair.axis);
+    }
+
+    bool relate_line(const symmetry &pair, g_node &line) {
+        if (angle_fixed_to_axis(line, pair.axis))
+            return false;
+        const bool is_the_axis = line.same_direction_label(pair.axis);
+        const g_node *anchor = fixed_direction_anchor(line);
+        const g_node *axis_anchor = anchor ? fixed_direction_anchor(pair.axis) : nullptr;
+        if (axis_anchor) {
+            const vector2 along = anchored_direction(line, *anchor);
+            const vector2 axis = anchored_direction(pair.axis, *axis_anchor);
+            if (std::abs(is_the_axis ? cross(along, axis) : dot(along, axis)) >= angular_resolution())
+                return false;
+        }
+        return is_the_axis ? pair.first.is_point() && mirrors_.relate(line, GRX_IDENTICAL, pair.axis)
+                           : mirrors_.relate(line, GRX_PERPENDICULAR, pair.axis);
+    }
+
+    static vector2 anchored_direction(const g_node &line, const g_node &anchor) {
+        const vector2 direction = anchor.shape->direction();
+        return line.opposite_direction_label(anchor) ? direction.perpendicular() : direction;
+    }
+
+    const g_node *fixed_direction_anchor(g_node &line) {
+        const auto [entry, is_new] = anchors_.try_emplace(std::abs(line.direction_label));
+        if (ptr_stack<d_node> path; is_new)
+            entry->second = find_fixed_through_angles(line, path);
+        return entry->second;
+    }
+
+    /// An ANGLE says it already, of the line or of its image.
+    bool angle_fixed_to_axis(g_node &line, g_node &axis) const {
+        const auto has_angle = [&](g_node *other) {
+            return other && find_link_into_set(*other, axis, GRX_ANGLE);
+        };
+        if (has_angle(&line) || has_angle(mirrors_.image_of(line, axis).node))
+            return true;
+        g_node *last_image = nullptr;
+        for (const auto [point, link] : few_points_on(line)) {
+            g_node *image = mirrors_.image_of(point, axis).node;
+            if (!image)
+                continue;
+            const auto through = last_image ? common_line_of(*image, *last_image) : std::nullopt;
+            if (through && has_angle(through->node))
+                return true;
+            last_image = image;
+        }
+        return false;
+    }
+
+    bool has_second_mirrored_tie(const symmetry &pair, g_node &curve, const mirrored_keys &ties) const {
+        if (pair.first.is_line() || is_crowded(curve))
+            return false;
+        // With an ellipse on either side the touching places are too many to tell by sides.
+        if ((!curve.is_circle_kind() || !pair.first.is_circle_kind()) &&
+            distance_to_geometry(curve.shape->position(), *pair.axis.shape) >
+                0.1 * (pair.first.shape->position() - pair.second.shape->position()).length())
+            return false;
+        for (link_end *link : outside_links(curve)) {
+            const dimension_type_code type = link->connection()->type;
+            g_node &far = *link->far_node();
+            if ((type != GRX_COINCIDENT && type != GRX_TANGENT) || share_place(far, pair.first) ||
+                share_place(far, pair.second))
+                continue;
+            g_node *far_image = mirrors_.image_of(far, pair.axis).node;
+            const link_end *image = far_image ? find_link_into_set(curve, *far_image, type) : nullptr;
+            if (image && (far_image == &far ? pair_inside_circle_alike(ties, *far.shape)
+                                            : pairs_inside_alike(ties, {get_connection_key(*link),
+                                                                        get_connection_key(*image)})))
+                return true;
+        }
+        return false;
+    }
+
+    mirror_map &mirrors_;
+    std::unordered_map<int, const g_node *> anchors_; ///< by direction class
+};
+
+bool relate_symmetry_members(mirror_map &mirrors) {
+    self_symmetric_geometry shared(mirrors);
+    return mirrors.for_each([&](const symmetry &pair) {
+        return !check_abort() &&
+               (relate_parallel_members(mirrors, pair) | shared.relate_shared_incidences(pair));
+    });
+}
+
+// ---- Further symmetries ----
+
+/// The images of a geometry in two axes are images in a third that mirrors these, when it is its own there.
+bool symmetry_through_axis_image(mirror_map &mirrors, const symmetry &pair) {
+    bool changed = false;
+    for (const symmetry &axes : mirrors.of(pair.axis)) {
+        const mirror_image other = mirrors.own_image(pair.first, axes.axis)
+                                       ? mirrors.image_of(pair.first, axes.second)
+                                       : mirror_image{};
+        if (other && !other.node->same_set(pair.first))
+            changed |= mirrors.add_symmetry(pair.second, *other.node, axes.axis);
+    }
+    return changed;
+}
+
+/// Two tangents of a circle are images in a diameter on which a second circle that touches both is centred.
+bool symmetric_tangent_pair(mirror_map &mirrors, g_node &first, g_node &second, g_node &diameter,
+                            const g_node &circle) {
+    for (const auto [other, link] : few_tangent_circles(first)) {
+        g_node *centre = other.same_position_label(circle) ? nullptr : find_centre_point(other);
+        if (centre && tangency_of(second, other) && incidence_of(*centre, diameter) &&
+            pair_sides_admissible(*first.shape, *second.shape, *circle.shape, *diameter.shape))
+            return mirrors.add_symmetry_for_ties(first, second, diameter);
+    }
+    return false;
+}
+
+/// The tangents of a circle that are images or parallel to these make a rhombus.
+bool symmetric_tangent_lines(mirror_map &mirrors, const symmetry &lines) {
+    if (!lines.first.is_line() || lines.first.same_direction_label(lines.second))
+        return false;
+    bool changed = false;
+    for (const auto [circle, link] : few_tangent_circles(lines.first)) {
+        if (!mirrors.own_image(circle, lines.axis) || !tangency_of(lines.second, circle))
+            continue;
+        for (const auto [diameter, through_centre] : few_lines_through(*find_centre_point(circle)))
+            if (diameter.opposite_direction_label(lines.axis))
+                for (const auto [third, touch] : few_tangent_lines(circle))
+                    for (const symmetry &each : lines.both_ways())
+                        if (third.same_direction_label(each.first) && !third.same_set(each.first))
+                            changed |= symmetric_tangent_pair(mirrors, each.second, third, diameter, circle);
+    }
+    return changed;
+}
+
+bool derive_symmetries(mirror_map &mirrors) {
+    // not handled yet: the defining points of two mirrored splines, which are images too
+    return mirrors.for_each([&](const symmetry &pair) {
+        return symmetry_through_axis_image(mirrors, pair) |
+               symmetry_through_axis_image(mirrors, pair.reversed()) |
+               symmetric_tangent_lines(mirrors, pair) | derive_symmetry_consequences(mirrors, pair);
+    });
+}
+
+} // namespace
+
+bool rule_symmetry_family(graph_contents &graph) {
+    mirror_map mirrors(graph);
+    if (mirrors.for_each([&](const symmetry &pair) { return relate_double_symmetry_axes(mirrors, pair); }) ||
+        relate_symmetry_members(mirrors))
+        return true;
+
+    bool changed = false;
+    for (const auto sub_rule :
+         {derive_symmetries, symmetric_chord_points, symmetric_concentric_partners,
+          mirror_concentric_and_direction_classes, propagate_relations_through_symmetries,
+          symmetric_lines_through_axis_point, perpendicular_images_of_diagonal_symmetry,
+          coincidences_at_bisector_intersection, relate_point_symmetries}) {
+        changed |= sub_rule(mirrors);
+        const bool has_none =
+            sub_rule == symmetric_chord_points && current_solving_context().symmetric_count == 0;
+        if (mirrors.has_merged() || has_none)
+            break;
+    }
+    return changed;
+}
+
+} // namespace sketch_solver

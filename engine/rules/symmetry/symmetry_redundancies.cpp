@@ -1,0 +1,15 @@
+#include "engine/rules/symmetry/symmetry_rules.h"
+
+#include "engine/rules/symmetry/mirror_figures.h"
+#include "engine/rules/symmetry/mirror_map.h"
+
+namespace sketch_solver {
+
+void prune_symmetry_family(graph_contents &graph) {
+    mirror_map mirrors(graph);
+    prune_axis_spoke_configurations(mirrors);
+    prune_symmetric_connections(mirrors);
+    // not handled yet: the end conditions of a spline, which repeat those of its image
+}
+
+} // namespace sketch_solver
