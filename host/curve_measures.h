@@ -25,11 +25,7 @@ struct QEBPointCurveDistance {
 
 /// The place nearest to `point`, within the curve's limits.
 SKETCH_SOLVER_EXPORT QEBPointCurveDistance QEBNearestOnCurve(const QEBPCurve &curve, QEBSurParam point);
-
-struct QEBSurLimits {
-    QEBSurParam low;
-    QEBSurParam high;
-};
+SKETCH_SOLVER_EXPORT QEBPointCurveDistance QEBNearestOnCurve(const QEBCurveRange &range, QEBSurParam point);
 
 /// The smallest box around the curve over `range`.
 SKETCH_SOLVER_EXPORT QEBSurLimits QEBBoxOfCurve(const QEBPCurve &curve, QEBCrvLimits range);

@@ -12,6 +12,12 @@ public:
     ~QEBError() override;
 };
 
+/// Raises a `QEBError` unless `condition` holds.
+inline void host_require(bool condition, const char *complaint) {
+    if (!condition)
+        throw QEBError(complaint);
+}
+
 /// Runs `body`; false when a `QEBError` ended it. Every other exception passes on.
 template <class Body>
 [[nodiscard]] bool in_host_context(Body &&body) {

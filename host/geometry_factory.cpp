@@ -2,6 +2,7 @@
 
 #include "host/errors.h"
 #include "host/plane_curves.h"
+#include "host/topology.h"
 
 #include <new>
 
@@ -11,6 +12,12 @@ QEBMathPoint QEBGeometry::_Lift(QEBSurParam place) const {
     if (!_surface)
         throw QEBError("the object lies on no plane");
     return _surface->GetMathPlane().EvalPoint(place);
+}
+
+void QEBGeometry::_Adopt(QEBGeometry &part) const {
+    part._factory = _factory;
+    part._surface = _surface;
+    part._AdoptParts();
 }
 
 QEBPlane::QEBPlane(const QEBMathPlane &definition) : _definition(definition) {}
@@ -95,6 +102,8 @@ QEBPCurve *QEBGeoFactory::CreateCopy(QEBPlane *plane, const QEBPCurve &curve) {
         throw QEBError("the curve cannot be copied");
     return _KeepOn(plane, std::move(copy));
 }
+
+QEBBody *QEBGeoFactory::CreateBody(QEBPlane *plane) { return _KeepOn(plane, std::make_unique<QEBBody>()); }
 
 void QEBGeoFactory::Remove(const QEBGeometry *object) {
     if (!_objects.contains(object))

@@ -2,6 +2,7 @@
 
 // The host's geometry and its owner. Whatever cannot be done here raises a `QEBError`.
 
+#include "host/collections.h"
 #include "host/math_values.h"
 #include "host/sketch_interfaces.h"
 
@@ -10,6 +11,7 @@
 #include <unordered_map>
 #include <vector>
 
+class QEBBody;
 class QEBGeoFactory;
 class QEBPCircle;
 class QEBPCurve;
@@ -19,6 +21,12 @@ class QEBPLine;
 class QEBPParabola;
 class QEBPSpline;
 class QEBPlane;
+class QEBPointOnSurface;
+
+// All geometry here lies in planes, so the general kinds of a modeller have one case each.
+using QEBSurface = QEBPlane;
+using QEBCurve = QEBPCurve;
+using QEBPoint = QEBPointOnSurface;
 
 /// An object of the host's modeller. `dynamic_cast` tells its kind.
 class SKETCH_SOLVER_EXPORT QEBGeometry {
@@ -39,6 +47,10 @@ protected:
 
     /// The point of space at `place` on the object's plane.
     QEBMathPoint _Lift(QEBSurParam place) const;
+    /// Gives `part`, which this object owns, the same factory and plane. The factory cannot remove it.
+    void _Adopt(QEBGeometry &part) const;
+    /// Adopts all that the object owns.
+    virtual void _AdoptParts() {}
 
 private:
     friend class QEBGeoFactory;
@@ -46,6 +58,8 @@ private:
     QEBGeoFactory *_factory = nullptr;
     QEBPlane *_surface = nullptr;
 };
+
+using QEBListPtrQEBGeometry = QEBCollection<QEBGeometry *>;
 
 /// A plane without limits. What lies on it is kept in its coordinates, and so moves with it.
 class SKETCH_SOLVER_EXPORT QEBPlane : public QEBGeometry {
@@ -100,6 +114,8 @@ public:
     QEBPSpline *CreatePSpline(QEBPlane *plane, std::vector<double> knots, std::vector<QEBQuinticArc> arcs);
     /// A curve of any factory or of none, with the same coordinates (u, v) and limits on `plane`.
     QEBPCurve *CreateCopy(QEBPlane *plane, const QEBPCurve &curve);
+    /// A body without domains.
+    QEBBody *CreateBody(QEBPlane *plane);
 
     /// Frees the object; a plane takes along what lies on it. Null and what is not held here are ignored.
     void Remove(const QEBGeometry *object);
@@ -115,6 +131,14 @@ private:
     std::unordered_map<const QEBGeometry *, std::unique_ptr<QEBGeometry>> _objects;
     double _resolution = DEFAULT_RESOLUTION;
 };
+
+struct QEBRemoveFromFactory {
+    void operator()(const QEBGeometry *object) const { object->GetFactory()->Remove(object); }
+};
+
+/// Takes an object out of its factory again, unless it is released.
+template <class Object>
+using QEBTemporary = std::unique_ptr<Object, QEBRemoveFromFactory>;
 
 /// A new, empty factory; null when there is no memory.
 SKETCH_SOLVER_EXPORT QEBGeoFactory *

@@ -36,3 +36,9 @@ QEBMathPlane::QEBMathPlane(QEBMathPoint origin, QEBMathVector first, QEBMathVect
     if (!std::isfinite(origin.Norm()))
         throw QEBError("the origin of a plane is not finite");
 }
+
+QEBMathTransformation2D QEBMathPlane::ProjectionFrom(const QEBMathPlane &other) const {
+    return {{other._first.Dot(_first), other._first.Dot(_second)},
+            {other._second.Dot(_first), other._second.Dot(_second)},
+            Projection(other._origin)};
+}

@@ -30,7 +30,11 @@ struct QEBMathVector2D {
     constexpr QEBMathVector2D operator*(double factor) const { return {u * factor, v * factor}; }
     constexpr double Dot(QEBMathVector2D other) const { return u * other.u + v * other.v; }
     constexpr double Cross(QEBMathVector2D other) const { return u * other.v - v * other.u; }
+    /// Turned a quarter turn anticlockwise.
+    constexpr QEBMathVector2D Left() const { return {-v, u}; }
     double Norm() const { return std::sqrt(Dot(*this)); }
+    /// Not finite for the zero vector.
+    QEBMathVector2D Unit() const { return *this * (1.0 / Norm()); }
     bool IsFinite() const { return std::isfinite(u) && std::isfinite(v); }
 };
 
@@ -82,6 +86,7 @@ struct QEBMathVector {
 };
 
 using QEBMathPoint = QEBMathVector;
+using QEBMathDirection = QEBMathVector;
 
 /// A plane of space with an origin and two perpendicular unit directions, so that lengths in its
 /// coordinates are lengths in space.
@@ -98,6 +103,8 @@ public:
     QEBSurParam Projection(QEBMathPoint point) const {
         return {(point - _origin).Dot(_first), (point - _origin).Dot(_second)};
     }
+    /// From the coordinates of `other` to those of the feet on this plane.
+    QEBMathTransformation2D ProjectionFrom(const QEBMathPlane &other) const;
 
 private:
     QEBMathPoint _origin;

@@ -12,13 +12,12 @@ constexpr double LINE_REACH = 1e6;
 constexpr double PARABOLA_REACH = 1e6;
 constexpr double HYPERBOLA_REACH = 9.0;
 
-void require(bool condition, const char *complaint) {
-    if (!condition)
-        throw QEBError(complaint);
-}
+/// The pieces of an arc whose shape is not known, and how far one may turn where it is.
+constexpr int PIECES_OF_ANY_ARC = 16;
+constexpr double TURN_OF_A_PIECE = 0.15;
 
 double checked_size(double size) {
-    require(std::isfinite(size) && size > QEBEpsilon, "a curve has no extent");
+    host_require(std::isfinite(size) && size > QEBEpsilon, "a curve has no extent");
     return size;
 }
 
@@ -28,7 +27,7 @@ QEBCrvLimits at_least(QEBCrvLimits limits, double reach) {
 }
 
 QEBCrvLimits span_of(const std::vector<double> &knots) {
-    require(knots.size() >= 2, "a spline has no arc");
+    host_require(knots.size() >= 2, "a spline has no arc");
     return {knots.front(), knots.back()};
 }
 
@@ -48,7 +47,7 @@ QEBMathVector2D de_casteljau(QEBQuinticArc points, std::size_t count, double fra
 QEBPCurve::QEBPCurve(QEBCrvLimits limits) { SetLimits(limits); }
 
 void QEBPCurve::SetLimits(QEBCrvLimits limits) {
-    require(std::isfinite(limits.high - limits.low) && limits.low <= limits.high, "limits must rise");
+    host_require(std::isfinite(limits.high - limits.low) && limits.low <= limits.high, "limits must rise");
     _limits = limits;
 }
 
@@ -64,6 +63,10 @@ int QEBPCurve::GetArcBefore(double) const { return 1; }
 
 QEBCrvLimits QEBPCurve::GetArcLimits(int) const { return GetMaxLimits(); }
 
+int QEBPCurve::GetLeastPieces(int) const { return PIECES_OF_ANY_ARC; }
+
+std::optional<QEBSurLimits> QEBPCurve::GetArcHull(int) const { return std::nullopt; }
+
 QEBIForeignPCurve::~QEBIForeignPCurve() = default;
 
 // Line
@@ -78,8 +81,10 @@ QEBCrvEvaluation QEBPLine::EvalOnArc(int, double t) const {
 
 QEBCrvLimits QEBPLine::GetMaxLimits() const { return at_least(GetLimits(), LINE_REACH); }
 
+int QEBPLine::GetLeastPieces(int) const { return 1; }
+
 void QEBPLine::Transform(const QEBMathTransformation2D &map) {
-    require(map.IsRegular(), "the map is singular");
+    host_require(map.IsRegular(), "the map is singular");
     _origin = map.MapPoint(_origin);
     _velocity = map.MapVector(_velocity);
 }
@@ -90,7 +95,7 @@ std::unique_ptr<QEBPCurve> QEBPLine::Clone() const { return std::make_unique<QEB
 
 QEBPConic::QEBPConic(QEBSurParam centre, double axis_angle, QEBCrvLimits limits)
     : QEBPCurve(limits), _placement(QEBMathTransformation2D::Placement(centre, axis_angle)) {
-    require(_placement.IsRegular(), "the place of a conic is not finite");
+    host_require(_placement.IsRegular(), "the place of a conic is not finite");
 }
 
 QEBCrvEvaluation QEBPConic::EvalOnArc(int, double t) const {
@@ -100,7 +105,7 @@ QEBCrvEvaluation QEBPConic::EvalOnArc(int, double t) const {
 }
 
 void QEBPConic::Transform(const QEBMathTransformation2D &map) {
-    require(map.IsSimilarity(), "a conic takes only similarities");
+    host_require(map.IsSimilarity(), "a conic takes only similarities");
     _placement = map * _placement;
 }
 
@@ -161,12 +166,12 @@ std::unique_ptr<QEBPCurve> QEBPParabola::Clone() const { return std::make_unique
 
 QEBPSpline::QEBPSpline(std::vector<double> knots, std::vector<QEBQuinticArc> arcs)
     : QEBPCurve(span_of(knots)), _knots(std::move(knots)), _arcs(std::move(arcs)) {
-    require(_knots.size() == _arcs.size() + 1, "a spline has one knot more than arcs");
+    host_require(_knots.size() == _arcs.size() + 1, "a spline has one knot more than arcs");
     for (std::size_t arc = 0; arc < _arcs.size(); ++arc) {
-        require(_knots[arc] < _knots[arc + 1], "knots must rise");
-        require(std::ranges::all_of(_arcs[arc], std::mem_fn(&QEBSurParam::IsFinite)),
+        host_require(_knots[arc] < _knots[arc + 1], "knots must rise");
+        host_require(std::ranges::all_of(_arcs[arc], std::mem_fn(&QEBSurParam::IsFinite)),
                 "a control point is not finite");
-        require(arc == 0 || (_arcs[arc].front() - _arcs[arc - 1].back()).Norm() <= QEBSqrtEpsg,
+        host_require(arc == 0 || (_arcs[arc].front() - _arcs[arc - 1].back()).Norm() <= QEBSqrtEpsg,
                 "the arcs of a spline must meet");
     }
 }
@@ -199,13 +204,34 @@ int QEBPSpline::GetArcBefore(double t) const {
 }
 
 QEBCrvLimits QEBPSpline::GetArcLimits(int arc) const {
-    require(arc >= 1 && arc <= GetNumberOfArcs(), "no such arc");
+    host_require(arc >= 1 && arc <= GetNumberOfArcs(), "no such arc");
     const auto end = static_cast<std::size_t>(arc);
     return {_knots[end - 1], _knots[end]};
 }
 
+// An arc turns no more than its control polygon.
+int QEBPSpline::GetLeastPieces(int arc) const {
+    const QEBQuinticArc &points = _arcs[static_cast<std::size_t>(arc - 1)];
+    double turn = 0.0;
+    for (std::size_t i = 2; i < points.size(); ++i) {
+        const QEBMathVector2D before = points[i - 1] - points[i - 2], after = points[i] - points[i - 1];
+        if (before.Dot(after) <= 0.0)
+            return PIECES_OF_ANY_ARC;
+        turn += std::abs(before.Cross(after)) / before.Dot(after);
+    }
+    return turn < (PIECES_OF_ANY_ARC - 1) * TURN_OF_A_PIECE ? 1 + static_cast<int>(turn / TURN_OF_A_PIECE)
+                                                            : PIECES_OF_ANY_ARC;
+}
+
+std::optional<QEBSurLimits> QEBPSpline::GetArcHull(int arc) const {
+    const QEBQuinticArc &points = _arcs[static_cast<std::size_t>(arc - 1)];
+    const auto [left, right] = std::ranges::minmax(points, {}, &QEBSurParam::u);
+    const auto [bottom, top] = std::ranges::minmax(points, {}, &QEBSurParam::v);
+    return QEBSurLimits{{left.u, bottom.v}, {right.u, top.v}};
+}
+
 void QEBPSpline::Transform(const QEBMathTransformation2D &map) {
-    require(map.IsRegular(), "the map is singular");
+    host_require(map.IsRegular(), "the map is singular");
     for (QEBQuinticArc &arc : _arcs) {
         for (QEBSurParam &point : arc)
             point = map.MapPoint(point);
@@ -213,3 +239,15 @@ void QEBPSpline::Transform(const QEBMathTransformation2D &map) {
 }
 
 std::unique_ptr<QEBPCurve> QEBPSpline::Clone() const { return std::make_unique<QEBPSpline>(*this); }
+
+std::unique_ptr<QEBPCurve> QEBPNurbs::Clone() const { return std::make_unique<QEBPNurbs>(*this); }
+
+QEBQuinticArc QEBHermiteArc(const QEBCrvEvaluation &start, const QEBCrvEvaluation &end, double duration) {
+    const double step = duration / 5, bend = duration * duration / 20;
+    return {start.point,
+            start.point + start.first * step,
+            start.point + start.first * (2 * step) + start.second * bend,
+            end.point - end.first * (2 * step) + end.second * bend,
+            end.point - end.first * step,
+            end.point};
+}

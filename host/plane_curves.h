@@ -5,10 +5,18 @@
 
 #include "host/geometry_factory.h"
 
+#include <optional>
+
 /// A range of a curve's parameter; `low` is not above `high`.
 struct QEBCrvLimits {
     double low = 0.0;
     double high = 0.0;
+};
+
+/// A box with its sides along u and v.
+struct QEBSurLimits {
+    QEBSurParam low;
+    QEBSurParam high;
 };
 
 /// A point of a curve with the first three derivatives there.
@@ -42,6 +50,13 @@ public:
     virtual int GetArcBefore(double t) const;
     virtual QEBCrvLimits GetArcLimits(int arc) const;
 
+    // What a curve knows of its shape saves the measures work.
+
+    /// In so many equal steps of its parameter the arc hides no loop or wave between two equal tangents.
+    virtual int GetLeastPieces(int arc) const;
+    /// A box around the arc, if one is known without evaluating it.
+    virtual std::optional<QEBSurLimits> GetArcHull(int arc) const;
+
     /// Moves the curve within its plane; every point keeps its parameter. A map that would make it a curve of
     /// another kind is refused, and nothing changes.
     virtual void Transform(const QEBMathTransformation2D &map) = 0;
@@ -53,6 +68,12 @@ protected:
 
 private:
     QEBCrvLimits _limits;
+};
+
+/// The part of a curve between two parameters. It does not own the curve, nor mind its limits.
+struct QEBCurveRange {
+    const QEBPCurve *curve = nullptr;
+    QEBCrvLimits limits;
 };
 
 /// A curve that the host's application defines; the library knows it only through `QEBPCurve`.
@@ -74,6 +95,7 @@ public:
 
     QEBCrvEvaluation EvalOnArc(int arc, double t) const override;
     QEBCrvLimits GetMaxLimits() const override;
+    int GetLeastPieces(int arc) const override;
     void Transform(const QEBMathTransformation2D &map) override;
     std::unique_ptr<QEBPCurve> Clone() const override;
 
@@ -184,12 +206,16 @@ public:
     QEBPSpline(std::vector<double> knots, std::vector<QEBQuinticArc> arcs);
 
     int GetNumberOfArcs() const { return static_cast<int>(_arcs.size()); }
+    const std::vector<double> &GetKnots() const { return _knots; }
+    const std::vector<QEBQuinticArc> &GetArcs() const { return _arcs; }
 
     QEBCrvEvaluation EvalOnArc(int arc, double t) const override;
     QEBCrvLimits GetMaxLimits() const override;
     int GetArcAfter(double t) const override;
     int GetArcBefore(double t) const override;
     QEBCrvLimits GetArcLimits(int arc) const override;
+    int GetLeastPieces(int arc) const override;
+    std::optional<QEBSurLimits> GetArcHull(int arc) const override;
     void Transform(const QEBMathTransformation2D &map) override;
     std::unique_ptr<QEBPCurve> Clone() const override;
 
@@ -197,3 +223,16 @@ private:
     std::vector<double> _knots;
     std::vector<QEBQuinticArc> _arcs;
 };
+
+/// A chain of arcs that was fitted to other curves, not laid through points.
+class SKETCH_SOLVER_EXPORT QEBPNurbs : public QEBPSpline {
+public:
+    using QEBPSpline::QEBPSpline;
+
+    std::unique_ptr<QEBPCurve> Clone() const override;
+};
+
+/// The arc that has the points and the first two derivatives of `start` and `end`, which lie `duration`
+/// apart in the parameter.
+SKETCH_SOLVER_EXPORT QEBQuinticArc QEBHermiteArc(const QEBCrvEvaluation &start, const QEBCrvEvaluation &end,
+                                                 double duration);

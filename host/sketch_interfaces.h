@@ -3,6 +3,7 @@
 // The codes in which a host and a sketch talk, and the objects through which a sketch sees its host.
 
 #include "host/export.h"
+#include "host/status_codes.h"
 
 #include <utility>
 
@@ -117,4 +118,42 @@ class SKETCH_SOLVER_EXPORT QEBIGeometryOwner {
 public:
     virtual ~QEBIGeometryOwner();
     virtual QEBBaseUnknown_var GetGeometryContainer() = 0;
+};
+
+/// A curve that the host owns and a sketch only follows. The queries are those of `QEBQZCurve`, in the
+/// host's own parameter. Each answers E_NOTIMPL unless the host overrides it, and may raise a `QEBError`.
+class SKETCH_SOLVER_EXPORT IPQCurve2D : public virtual QEBBaseUnknown {
+public:
+    /// Once this answers anything but 0, nothing else is asked.
+    virtual int IsUnusable() const = 0;
+
+    virtual HRESULT GetParamExtents(double *low, double *high) const;
+    virtual HRESULT GetRangeBox(double *low, double *high) const;
+    virtual HRESULT GetParamAtPoint(unsigned long count, const double *points, const double *initial,
+                                    double *distances, double *params, unsigned long *flags) const;
+    virtual HRESULT GetPointAtParam(unsigned long count, const double *params, double *points) const;
+    virtual HRESULT GetTangent(unsigned long count, const double *params, double *tangents) const;
+    virtual HRESULT GetCurvature(unsigned long count, const double *params, double *normals,
+                                 double *curvatures) const;
+    virtual HRESULT GetDerivatives(unsigned long count, const double *params, double *first, double *second,
+                                   double *third) const;
+    virtual HRESULT GetParamAtLength(double from, double length, double *param) const;
+    virtual HRESULT GetLengthAtParam(double from, double to, double *length) const;
+    virtual HRESULT GetContinuity(unsigned long *continuity) const;
+    virtual HRESULT GetParamAnomaly(double *anomaly, unsigned char *flag) const;
+    virtual HRESULT GetGeometryForm(unsigned long *form) const;
+};
+
+/// Offered, beside `IPQCurve2D`, by a circle of the host.
+class SKETCH_SOLVER_EXPORT IPQCircle2D : public virtual QEBBaseUnknown {
+public:
+    ~IPQCircle2D() override;
+    virtual HRESULT GetCircleData(double center[2], double *radius) const = 0;
+};
+
+/// Offered, beside `IPQCurve2D`, by a line of the host.
+class SKETCH_SOLVER_EXPORT IPQLine2D : public virtual QEBBaseUnknown {
+public:
+    ~IPQLine2D() override;
+    virtual HRESULT GetLineData(double origin[2], double direction[2]) const = 0;
 };

@@ -1,5 +1,6 @@
 #include "model/QEBQZCartesianPoint.h"
 
+#include "curveops/QEBQZTopoServices.h"
 #include "model/QEBQZMathTransformation.h"
 #include "model/curve_arithmetic.h"
 #include "model/host_curves.h"
@@ -67,10 +68,13 @@ HRESULT QEBQZCartesianPoint::GetResultGeometry(QEBPlane *plane, QEBGeometry *&ge
 
 HRESULT QEBQZCartesianPoint::GetResultBody(QEBPlane *plane, QEBBody *&body, int) const {
     body = nullptr;
-    if (!plane || plane->IsUnusable())
+    if (!is_usable(plane))
         return E_INVALIDARG;
-    // not handled yet: vertex bodies
-    return E_NOTIMPL;
+    QEBGeometry *geometry = nullptr;
+    if (FAILED(GetResultGeometry(plane, geometry)))
+        return E_FAIL;
+    const QEBTemporary<QEBGeometry> point(geometry);
+    return QEBQZTopoServices::CreateVertex(plane->GetFactory(), nullptr, dynamic_cast<QEBPoint *>(geometry), &body);
 }
 
 void QEBQZCartesianPoint::RemoveNode(sketch_solver::dimension_system *engine) { _RemoveNode(engine); }

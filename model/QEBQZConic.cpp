@@ -1,30 +1,22 @@
 #include "model/QEBQZConic.h"
 
-#include "model/QEBQZModel.h"
 #include "model/curve_arithmetic.h"
 #include "model/host_curves.h"
-
-#include <memory>
 
 using namespace sketch_solver;
 
 namespace {
 
-struct remove_from_factory {
-    void operator()(QEBGeometry *geometry) const { geometry->GetFactory()->Remove(geometry); }
-};
-
 /// Answers `measure` of the whole conic as a host curve on the sketch plane, which lives only for that call.
 template <class Measure>
 HRESULT on_host_curve(const QEBQZConic &conic, Measure measure) {
-    const QEBQZModelH model = conic.GetModel();
-    QEBPlane *plane = nullptr;
-    if (model.IsNull() || !model->GetGeoFactory(plane))
+    QEBPlane *plane = sketch_plane_of(conic);
+    if (!plane)
         return E_FAIL;
     QEBGeometry *geometry = nullptr;
     if (const HRESULT status = conic.GetResultGeometry(plane, geometry); FAILED(status))
         return status;
-    const std::unique_ptr<QEBGeometry, remove_from_factory> temporary(geometry);
+    const QEBTemporary<QEBGeometry> temporary(geometry);
     return measure(dynamic_cast<const QEBPCurve *>(geometry));
 }
 
@@ -45,6 +37,17 @@ void QEBQZConic::SetCenter(const QEBQZMathPoint &center) {
 
 void QEBQZConic::SetDirection(const QEBQZMathDirection &direction) {
     _direction = direction;
+    ModifyAfter();
+}
+
+void QEBQZConic::_Transform(const QEBQZMathTransformation &transformation, std::initializer_list<double *> lengths) {
+    if (!Autorization(PROTECTION_FIXED))
+        return;
+    if (double ratio = 1; transformation.IsSimilitude(ratio))
+        for (double *length : lengths)
+            *length *= std::abs(ratio);
+    transformation.ApplyTransfo(_center);
+    transformation.ApplyTransfo(_direction);
     ModifyAfter();
 }
 

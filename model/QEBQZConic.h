@@ -2,6 +2,8 @@
 
 #include "model/QEBQZCurve.h"
 
+#include <initializer_list>
+
 class QEBPCurve;
 
 /// What ellipses, circles, hyperbolas and parabolas share: a centre (the apex of a parabola) and the
@@ -38,6 +40,9 @@ protected:
     explicit QEBQZConic(const QEBQZObjectH &work_set);
 
     static constexpr int _PlacementSize = 3;
+
+    /// `ApplyTransfo` of a conic whose size is given by these lengths.
+    SKETCH_SOLVER_INTERNAL void _Transform(const QEBQZMathTransformation &transformation, std::initializer_list<double *> lengths);
 
     /// Between the conic's parameter and that of a host curve made from it, by way of the point.
     HRESULT _ConvertParamToVRX(const QEBPCurve *host, double param, double *host_param) const;

@@ -40,6 +40,22 @@ void QEBQZConicBd::_ReflectLimits() {
     _end = -_end;
 }
 
+HRESULT QEBQZConicBd::_SupportCreated(HRESULT status, const double *start, const double *end) {
+    if (FAILED(status))
+        return status;
+    _support->GetParamExtents(&_start, &_end);
+    if (start)
+        _start = *start;
+    if (end)
+        _end = *end;
+    return _Notified(status);
+}
+
+HRESULT QEBQZConicBd::_Notified(HRESULT status) {
+    ModifyAfter();
+    return status;
+}
+
 // Inherited behaviour under names of this class, which hosts link against.
 
 void QEBQZConicBd::ApplyTransfo(QEBQZMathTransformation &transformation) {

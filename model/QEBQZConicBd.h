@@ -24,6 +24,12 @@ protected:
     /// A reflected conic keeps its second axis on the left of the first, so its parameter changes sign.
     SKETCH_SOLVER_INTERNAL virtual void _ReflectLimits();
 
+    // For an open conic; both pass on the status of a change of the support.
+
+    /// Unless that failed, takes the limits: by default the extents of the support.
+    SKETCH_SOLVER_INTERNAL HRESULT _SupportCreated(HRESULT status, const double *start = nullptr, const double *end = nullptr);
+    SKETCH_SOLVER_INTERNAL HRESULT _Notified(HRESULT status);
+
 private:
     QEBQZConic &_Conic() const { return static_cast<QEBQZConic &>(*_support.Get()); }
 };

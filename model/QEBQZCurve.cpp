@@ -1,13 +1,12 @@
 #include "model/QEBQZCurve.h"
 
-#include "host/errors.h"
-#include "host/geometry_factory.h"
 #include "host/vector_functions.h"
 #include "model/QEBQZModel.h"
 #include "model/QEBQZNewtonFunction.h"
 #include "model/QEBQZTolerance.h"
 #include "model/curve_arithmetic.h"
 #include "model/curve_samples.h"
+#include "model/host_curves.h"
 #include "model/search_range.h"
 
 #include <algorithm>
@@ -354,12 +353,13 @@ HRESULT QEBQZCurve::GetDiscontinuityData(unsigned long, int, double *, double *,
 
 // ==== The model and the host ====
 
-HRESULT QEBQZCurve::GetResultBody(QEBPlane *plane, QEBBody *&body, int) const {
+HRESULT QEBQZCurve::GetResultBody(QEBPlane *plane, QEBBody *&body, int freeze) const {
     body = nullptr;
-    if (!plane || plane->IsUnusable())
+    if (!is_usable(plane))
         return E_INVALIDARG;
-    // not handled yet: wire bodies
-    return E_NOTIMPL;
+    QEBGeometry *curve = nullptr;
+    return FAILED(GetResultGeometry(plane, curve)) ? E_FAIL
+                                                   : wire_of_temporaries(*plane, {curve}, IsClosed(), body, freeze);
 }
 
 double QEBQZCurve::_GetTolAngle() const {

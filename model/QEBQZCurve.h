@@ -20,7 +20,7 @@ public:
                                      double *third) const = 0;
     void EvalPoint(QEBQZMathPoint &point, const double &param) const;
     QEBQZMathPoint PointAt(double param) const {
-        double point[2];
+        double point[2] = {};
         ParametricEvaluator(param, point, nullptr, nullptr, nullptr);
         return {point[0], point[1]};
     }

@@ -1,7 +1,9 @@
 #include "model/QEBQZCurveBd.h"
 
+#include "host/curve_measures.h"
 #include "model/QEBQZTolerance.h"
 #include "model/curve_arithmetic.h"
+#include "model/host_view.h"
 
 using namespace sketch_solver;
 
@@ -66,6 +68,23 @@ HRESULT QEBQZCurveBd::_MoveLimit(double &limit, const QEBQZMathPoint &point) {
     return is_on_curve ? S_OK : S_FALSE;
 }
 
+HRESULT QEBQZCurveBd::_FollowSupport(ShapeKind kind, const std::function<HRESULT()> &reshape) {
+    const std::optional<QEBCrvLimits> before = extents_of(*_support.Get());
+    const HRESULT status = reshape();
+    const std::optional<QEBCrvLimits> after = extents_of(*_support.Get());
+    if (FAILED(status) || !after)
+        return status;
+    const auto follow = [&](double &limit, double QEBCrvLimits::*end) {
+        if (!before || std::abs(limit - *before.*end) < QEBEpsg)
+            limit = *after.*end;
+        else if (kind == Final)
+            limit = std::clamp(limit, after->low, after->high);
+    };
+    follow(_start, _sense > 0 ? &QEBCrvLimits::low : &QEBCrvLimits::high);
+    follow(_end, _sense > 0 ? &QEBCrvLimits::high : &QEBCrvLimits::low);
+    return status;
+}
+
 void QEBQZCurveBd::SuppressBegin() {
     double low = _start, high = _end;
     _support->GetParamExtents(&low, &high);
@@ -117,6 +136,14 @@ HRESULT QEBQZCurveBd::GetParamExtents(double *low, double *high) const {
     *low = _sense < 0 ? _end : _start;
     *high = _sense < 0 ? _start : _end;
     return S_OK;
+}
+
+double QEBQZCurveBd::EvalDistance(const QEBQZMathPoint &point, double &param) const {
+    QEBPointCurveDistance nearest;
+    if (const std::optional<QEBCrvLimits> extents = extents_of(*this))
+        std::ignore = in_host_context([&] { nearest = QEBNearestOnCurve(host_view(*this, *extents).range(), to_host(point)); });
+    param = nearest.parameter;
+    return distance_from_square(nearest.distance * nearest.distance);
 }
 
 HRESULT QEBQZCurveBd::GetTangent(unsigned long count, const double *params, double *tangents) const {

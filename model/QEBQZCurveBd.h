@@ -2,6 +2,8 @@
 
 #include "model/QEBQZCurve.h"
 
+#include <functional>
+
 /// A piece of an unbounded curve, its support, between a start and an end parameter.
 ///
 /// The bounded curve owns its support, an element of the same work set that is erased with it, and shares its
@@ -37,6 +39,8 @@ public:
     QEBQZCurveH GetSupport() const override;
     /// The limits in rising order.
     HRESULT GetParamExtents(double *low, double *high) const override;
+    /// The distance to the part between the limits, not to the support.
+    double EvalDistance(const QEBQZMathPoint &point, double &param) const override;
     /// Tangents in the sense of the curve.
     HRESULT GetTangent(unsigned long count, const double *params, double *tangents) const override;
     HRESULT GetParamAnomaly(double anomaly[2], unsigned char *flag) const override;
@@ -99,6 +103,12 @@ protected:
     /// goes to the passage that a search from its present value finds, failing that to the nearest point.
     SKETCH_SOLVER_INTERNAL HRESULT _MoveLimit(double &limit, const QEBQZMathPoint &point);
 
+    /// Runs `reshape`, which gives the support a new shape, and answers its status. After a success a limit
+    /// that lay on an end of the support lies on it again. Any other stays; for a `Final` shape no further out
+    /// than the support now reaches.
+    enum ShapeKind { Trial, Final };
+    SKETCH_SOLVER_INTERNAL HRESULT _FollowSupport(ShapeKind kind, const std::function<HRESULT()> &reshape);
+
     /// The distance from `point` to the nearer end. `param` receives `begin_param` or `end_param`.
     SKETCH_SOLVER_INTERNAL double _DistanceToEnds(const QEBQZMathPoint &point, double begin_param,
                                                   double end_param, double &param) const;
@@ -112,6 +122,7 @@ protected:
 private:
     friend class QEBQZRelimitBegin;
     friend class QEBQZRelimitEnd;
+    friend class RegenerationPair;
 
     double GetStartParam() const;
     double GetEndParam() const;

@@ -14,10 +14,6 @@ using namespace sketch_solver;
 
 namespace {
 
-bool is_usual_radius(double radius) {
-    return QEBQZTolerance::GetMinRadius() <= radius && radius <= QEBQZTolerance::GetMaxRadius();
-}
-
 /// Answers `measure(curve, scale)` of a host ellipse of these radii, whose parameter is `scale` times the
 /// angle.
 template <class Measure>
@@ -115,15 +111,7 @@ HRESULT QEBQZEllipse::GetExcentricity(double *excentricity) const {
 }
 
 void QEBQZEllipse::ApplyTransfo(QEBQZMathTransformation &transformation) {
-    if (!Autorization(PROTECTION_FIXED))
-        return;
-    if (double ratio = 1; transformation.IsSimilitude(ratio)) {
-        _major *= std::abs(ratio);
-        _minor *= std::abs(ratio);
-    }
-    transformation.ApplyTransfo(_center);
-    transformation.ApplyTransfo(_direction);
-    ModifyAfter();
+    _Transform(transformation, {&_major, &_minor});
 }
 
 int QEBQZEllipse::GetSizeOfData() const { return _PlacementSize + 2; }
@@ -201,9 +189,7 @@ QEBQZMathBox QEBQZEllipse::GetBoundingBox() const {
 QEBQZMathBox QEBQZEllipse::GetBoundingBox_par(const double &from, const double &to) const {
     const auto [low, high] = std::minmax(from, to);
     const double dx = _direction.GetX(), dy = _direction.GetY();
-    const value_range x = EvalExtremaE(_major * dx, -_minor * dy, low, high);
-    const value_range y = EvalExtremaE(_major * dy, _minor * dx, low, high);
-    return {_center + QEBQZMathVector(x.low, y.low), _center + QEBQZMathVector(x.high, y.high)};
+    return box_about(_center, EvalExtremaE(_major * dx, -_minor * dy, low, high), EvalExtremaE(_major * dy, _minor * dx, low, high));
 }
 
 int QEBQZEllipse::IsPeriodic() const { return 1; }

@@ -88,3 +88,16 @@ void QEBQZGeometry::_UpdateDiagnostic(dimension_system *engine) {
     }
     SetDiagnostic(diagnostic_of(status));
 }
+
+void QEBQZGeometry::_DefinitionChanged() {
+    const QEBQZElementH self(this); // A notice may make the host drop its own handle.
+    ModifyAfter();
+    MarkForRebuild();
+}
+
+void QEBQZGeometry::_UpdateProceduralDiagnostic(dimension_system *engine) {
+    if (IsSolved())
+        QEBQZGeometry::_UpdateDiagnostic(engine);
+    else
+        SetDiagnostic(QEB2DCstDiag::NotConsistent);
+}

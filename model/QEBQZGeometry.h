@@ -62,6 +62,13 @@ protected:
     void _RemoveNode(sketch_solver::dimension_system *engine);
     virtual void _UpdateDiagnostic(sketch_solver::dimension_system *engine);
 
+    // For geometry that is computed from its parents.
+
+    /// Ends a change of what it is computed from: notices go out, and it waits for `Compute` or a solve.
+    SKETCH_SOLVER_INTERNAL void _DefinitionChanged();
+    /// `_UpdateDiagnostic`, but "not consistent" while it is not solved.
+    SKETCH_SOLVER_INTERNAL void _UpdateProceduralDiagnostic(sketch_solver::dimension_system *engine);
+
 private:
     char _level = 1;
     int _version = 0;

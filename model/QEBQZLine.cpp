@@ -83,8 +83,8 @@ void QEBQZLine::ParametricEvaluator(const double &param, double *point, double *
                                     double *third) const {
     write_optional(point, _origin + param * _direction);
     write_optional(first, _direction);
-    write_optional(second, {0, 0});
-    write_optional(third, {0, 0});
+    write_optional(second, QEBQZMathO);
+    write_optional(third, QEBQZMathO);
 }
 
 double QEBQZLine::EvalDistance(const QEBQZMathPoint &point, double &param) const {

@@ -23,7 +23,7 @@ struct curve_jet {
 };
 
 curve_jet jet_at(const QEBQZCurveH &curve, double param, double *third = nullptr) {
-    double point[2], first[2], second[2];
+    double point[2] = {}, first[2] = {}, second[2] = {};
     curve->ParametricEvaluator(param, point, first, second, third);
     return {QEBQZMathPoint(point), QEBQZMathVector(first), QEBQZMathVector(second)};
 }

@@ -3,33 +3,17 @@
 #include "host/curve_measures.h"
 #include "model/QEBQZMathTransformation.h"
 #include "model/QEBQZModel.h"
+#include "model/curve_arithmetic.h"
 #include "model/host_curves.h"
 
 #include <algorithm>
 #include <tuple>
 
+using namespace sketch_solver;
+
 namespace {
 
 bool version_keeps_limits(int sketch_version) { return sketch_version >= 900 && sketch_version <= 999; }
-
-void write(QEBMathVector2D value, double *output) {
-    if (!output)
-        return;
-    output[0] = value.u;
-    output[1] = value.v;
-}
-
-/// The arcs that lie within the limits of a curve.
-struct arc_range {
-    explicit arc_range(const QEBPCurve &curve)
-        : first(curve.GetArcAfter(curve.GetLimits().low)),
-          last(std::max(first, curve.GetArcBefore(curve.GetLimits().high))) {}
-
-    unsigned long count() const { return static_cast<unsigned long>(last - first + 1); }
-
-    int first;
-    int last;
-};
 
 } // namespace
 
@@ -46,32 +30,24 @@ void QEBQZPCurve::_TakeHostCurve(QEBPCurve *curve) {
     _host_curve = curve;
 }
 
+HRESULT QEBQZPCurve::_TakeShape(const std::function<std::unique_ptr<QEBPCurve>()> &make) {
+    QEBPlane *plane = IsAlive() ? sketch_plane_of(*this) : nullptr;
+    return plane ? host_status([&] { _TakeHostCurve(plane->GetFactory()->CreateCopy(plane, *make())); }) : E_FAIL;
+}
+
 void QEBQZPCurve::Erase() {
     _TakeHostCurve(nullptr);
     QEBQZCurve::Erase();
 }
 
 HRESULT QEBQZPCurve::Create(QEBPCurve *curve) {
-    const QEBQZModelH model = GetModel();
-    if (!curve || !IsAlive() || model.IsNull())
-        return E_FAIL;
-    QEBPlane *plane = nullptr;
-    QEBGeoFactory *factory = model->GetGeoFactory(plane);
-    if (!factory || !plane)
-        return E_FAIL;
-
-    QEBPCurve *copy = nullptr;
-    const bool copied = in_host_context([&] {
-        copy = factory->CreateCopy(plane, *curve);
-        if (!version_keeps_limits(model->GetSketchVersion()) || !curve->KeepsLimits())
+    return _TakeShape([&] {
+        std::unique_ptr<QEBPCurve> copy = curve ? curve->Clone() : nullptr;
+        host_require(copy != nullptr, "the curve cannot be copied");
+        if (!version_keeps_limits(GetModel()->GetSketchVersion()) || !curve->KeepsLimits())
             copy->SetLimits(copy->GetMaxLimits());
+        return copy;
     });
-    if (!copied) {
-        factory->Remove(copy);
-        return E_FAIL;
-    }
-    _TakeHostCurve(copy);
-    return S_OK;
 }
 
 int QEBQZPCurve::GetGeomType() const { return ClassifyPCurve(_host_curve); }
@@ -79,11 +55,7 @@ int QEBQZPCurve::GetGeomType() const { return ClassifyPCurve(_host_curve); }
 void QEBQZPCurve::ApplyTransfo(QEBQZMathTransformation &transformation) {
     if (!_host_curve || !Autorization(PROTECTION_FIXED))
         return;
-    double coefficients[6];
-    transformation.GetCoef(coefficients);
-    const auto [a11, a21, a12, a22, tx, ty] = coefficients;
-    const QEBMathTransformation2D map{{a11, a21}, {a12, a22}, {tx, ty}};
-    std::ignore = in_host_context([&] { _host_curve->Transform(map); });
+    std::ignore = in_host_context([&] { _host_curve->Transform(to_host(transformation)); });
     ModifyAfter();
 }
 
@@ -96,7 +68,7 @@ void QEBQZPCurve::PutData(const double *) {}
 HRESULT QEBQZPCurve::GetResultGeometry(QEBPlane *plane, QEBGeometry *&geometry) const {
     if (!_host_curve)
         return E_FAIL;
-    return sketch_solver::make_result_geometry(
+    return make_result_geometry(
         plane, geometry, [&](QEBGeoFactory &factory) { return factory.CreateCopy(plane, *_host_curve); });
 }
 
@@ -106,10 +78,7 @@ void QEBQZPCurve::ParametricEvaluator(const double &param, double *point, double
     QEBCrvEvaluation at;
     if (_host_curve)
         std::ignore = in_host_context([&] { at = _host_curve->Eval(param); });
-    write(at.point, point);
-    write(at.first, first);
-    write(at.second, second);
-    write(at.third, third);
+    write_optional(at, point, first, second, third);
 }
 
 double QEBQZPCurve::EvalDistance(const QEBQZMathPoint &point, double &param) const {
@@ -139,11 +108,11 @@ HRESULT QEBQZPCurve::GetParamExtents(double *low, double *high) const {
 }
 
 HRESULT QEBQZPCurve::GetParamAtLength(double from, double length, double *param) const {
-    return sketch_solver::host_param_at_length(_host_curve, from, length, param);
+    return host_param_at_length(_host_curve, from, length, param);
 }
 
 HRESULT QEBQZPCurve::GetLengthAtParam(double from, double to, double *length) const {
-    return sketch_solver::host_length(_host_curve, from, to, length);
+    return host_length(_host_curve, from, to, length);
 }
 
 double QEBQZPCurve::GetPeriod() const {
@@ -156,32 +125,11 @@ HRESULT QEBQZPCurve::GetNumberOfDiscontinuities(unsigned long *count) const {
     if (!count)
         return E_INVALIDARG;
     *count = 0;
-    const auto count_joints = [&] { *count = arc_range(*_host_curve).count() - (IsPeriodic() ? 0 : 1); };
+    const auto count_joints = [&] { *count = arcs_within_limits(*_host_curve).count() - (IsPeriodic() ? 0 : 1); };
     return _host_curve && in_host_context(count_joints) ? S_OK : E_FAIL;
 }
 
 HRESULT QEBQZPCurve::GetDiscontinuityData(unsigned long index, int side, double *param, double *point,
                                           double *first, double *second) const {
-    if (!_host_curve)
-        return E_FAIL;
-    if (index == 0)
-        return E_INVALIDARG;
-
-    const auto evaluate = [&] {
-        // The joint lies between the arc of this number and the next; after the last arc comes the first.
-        const arc_range arcs(*_host_curve);
-        const unsigned long offset = side ? index : index - 1;
-        const int arc = offset < arcs.count() ? arcs.first + static_cast<int>(offset) : arcs.first;
-        const QEBCrvLimits limits = _host_curve->GetArcLimits(arc);
-        const double joint = side ? limits.low : limits.high;
-
-        // On that arc, since the parameter alone does not say which side of a corner is meant.
-        const QEBCrvEvaluation at = _host_curve->EvalOnArc(arc, joint);
-        write(at.point, point);
-        write(at.first, first);
-        write(at.second, second);
-        if (param)
-            *param = joint;
-    };
-    return in_host_context(evaluate) ? S_OK : E_FAIL;
+    return host_joint(_host_curve, index, side, param, point, first, second);
 }

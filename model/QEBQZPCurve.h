@@ -2,6 +2,9 @@
 
 #include "model/QEBQZCurve.h"
 
+#include <functional>
+#include <memory>
+
 class QEBPCurve;
 
 /// A curve whose shape is a curve of the host on the sketch plane, with that curve's parameter.
@@ -20,6 +23,8 @@ public:
     HRESULT Create(QEBPCurve *curve);
     /// 31 for a spline, 33 for a NURBS curve, 34 for a curve that the host's application defines, else 24.
     int GetGeomType() const;
+    /// The curve's own copy, good until its shape changes; or null.
+    const QEBPCurve *GetHostCurve() const { return _host_curve; }
 
     /// A host curve that does not take the transformation stays as it is.
     void ApplyTransfo(QEBQZMathTransformation &transformation) override;
@@ -49,6 +54,9 @@ protected:
 
     /// Frees the old host curve and keeps `curve`, which is null or lies on the model's plane.
     SKETCH_SOLVER_INTERNAL void _TakeHostCurve(QEBPCurve *curve);
+    /// Takes the shape and the limits of what `make` answers. E_FAIL, and the old shape stays, without an open
+    /// model and when `make` raises an error of the host.
+    SKETCH_SOLVER_INTERNAL HRESULT _TakeShape(const std::function<std::unique_ptr<QEBPCurve>()> &make);
 
 private:
     QEBPCurve *_host_curve = nullptr;

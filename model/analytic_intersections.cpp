@@ -3,6 +3,8 @@
 #include "host/math_values.h"
 #include "model/QEBQZCircle.h"
 #include "model/QEBQZCurveBd.h"
+#include "model/QEBQZExternalCircle.h"
+#include "model/QEBQZHyperbola.h"
 #include "model/QEBQZLine.h"
 #include "model/QEBQZMathEquation.h"
 #include "model/QEBQZTolerance.h"
@@ -20,6 +22,21 @@ double tolerance_or_default(const double *tolerance) {
 
 double param_towards(const QEBQZCircleH &circle, const QEBQZMathVector &ray) {
     return circle->GetDirection().AngleTo(ray);
+}
+
+void keep_on_external_circle(const QEBQZExternalCircle &circle, int &count, double *circle_params,
+                             double *line_params) {
+    circle.GetExternalParam(static_cast<unsigned long>(count), circle_params);
+    double low = 0, high = 0;
+    if (FAILED(circle.GetParamExtents(&low, &high)))
+        return;
+    const int found = std::exchange(count, 0);
+    for (int i = 0; i < found; ++i) {
+        if (low <= circle_params[i] && circle_params[i] <= high) {
+            circle_params[count] = circle_params[i];
+            line_params[count++] = line_params[i];
+        }
+    }
 }
 
 /// The point a short way into `curve` from its begin or its end; none on a curve without extent.
@@ -92,10 +109,11 @@ HRESULT IntersectionCirLine(const QEBQZCircleH &circle, const QEBQZLineH &line, 
         line_params[count++] = foot + outwards;
         line_params[count++] = foot - outwards;
     }
-    // not handled yet: external circles, whose parameters and extents are the host's
     for (int i = 0; i < count; ++i)
         circle_params[i] = param_towards(circle, to_origin + line_params[i] * direction);
-    return S_OK;
+    if (circle->IsA(QEBQZExternalCircle_Type))
+        keep_on_external_circle(*QEBQZExternalCircleH(circle).Get(), count, circle_params, line_params);
+    return count == 0 ? S_FALSE : S_OK;
 }
 
 HRESULT IntersectionCirCir(const QEBQZCircleH &first, const QEBQZCircleH &second, int &count, double *params1,
@@ -136,17 +154,37 @@ HRESULT IntersectionCirCir(const QEBQZCircleH &first, const QEBQZCircleH &second
     return count == 0 ? S_FALSE : S_OK;
 }
 
-// not handled yet: hyperbolas
-HRESULT IntersectionHyperbolaLine(const QEBQZHyperbolaH &, const double *, const double *, int &count,
-                                  double *) {
+HRESULT IntersectionHyperbolaLine(const QEBQZHyperbolaH &hyperbola, const double *point1, const double *point2,
+                                  int &count, double *params) {
     count = 0;
-    return E_NOTIMPL;
+    if (hyperbola.IsNull() || !point1 || !point2 || !params)
+        return E_INVALIDARG;
+    // A quadratic in the exponential of the parameter.
+    const QEBQZMathVector along = QEBQZMathPoint(point2) - QEBQZMathPoint(point1);
+    const QEBQZMathVector real = hyperbola->GetRadius() * hyperbola->GetDirection();
+    const QEBQZMathVector imaginary = hyperbola->GetImagRadius() * hyperbola->GetDirection().Normal();
+    double roots[2];
+    const int found = QEBQZMathEquation2(roots, (real + imaginary) ^ along,
+                                         2 * ((hyperbola->GetCenter() - QEBQZMathPoint(point1)) ^ along),
+                                         (real - imaginary) ^ along);
+    for (int i = 0; i < found; ++i)
+        if (roots[i] > 0)
+            params[count++] = std::log(roots[i]);
+    return count == 0 ? S_FALSE : S_OK;
 }
 
-HRESULT IntersectionHyperbolaLine(const QEBQZHyperbolaH &, const QEBQZLineH &, int &count, double *,
-                                  double *) {
+HRESULT IntersectionHyperbolaLine(const QEBQZHyperbolaH &hyperbola, const QEBQZLineH &line, int &count,
+                                  double *hyperbola_params, double *line_params) {
     count = 0;
-    return E_NOTIMPL;
+    if (line.IsNull() || !line_params)
+        return E_INVALIDARG;
+    double origin[2], ahead[2];
+    line->GetOrigin().GetCoord(origin);
+    (line->GetOrigin() + line->GetDirection()).GetCoord(ahead);
+    const HRESULT status = IntersectionHyperbolaLine(hyperbola, origin, ahead, count, hyperbola_params);
+    for (int i = 0; i < count; ++i)
+        line->EvalDistance(hyperbola->PointAt(hyperbola_params[i]), line_params[i]);
+    return status;
 }
 
 HRESULT EvalCommonPoint(const QEBQZCurveBdH &first, const QEBQZCurveBdH &second, double *point,

@@ -24,7 +24,8 @@ SKETCH_SOLVER_EXPORT int ProjectPointOnLine(const QEBQZMathPoint &origin1,
 SKETCH_SOLVER_EXPORT HRESULT IntersectionLineLine(const QEBQZLineH &first, const QEBQZLineH &second,
                                                   int &count, double &param1, double &param2);
 
-/// A line within the tolerance of touching the circle meets it once.
+/// A line within the tolerance of touching the circle meets it once. An external circle answers in the
+/// parameter of its host, and only within the extents that this gives it.
 SKETCH_SOLVER_EXPORT HRESULT IntersectionCirLine(const QEBQZCircleH &circle, const QEBQZLineH &line,
                                                  int &count, double *circle_params, double *line_params,
                                                  const double *tolerance);
@@ -35,8 +36,7 @@ SKETCH_SOLVER_EXPORT HRESULT IntersectionCirCir(const QEBQZCircleH &first, const
                                                 int &count, double *params1, double *params2,
                                                 const double *tolerance);
 
-/// A hyperbola against the line through two points, or against a line. E_NOTIMPL while there are no
-/// hyperbolas.
+/// A hyperbola against the line through two points, or against a line.
 SKETCH_SOLVER_EXPORT HRESULT IntersectionHyperbolaLine(const QEBQZHyperbolaH &hyperbola, const double *point1,
                                                        const double *point2, int &count, double *params);
 SKETCH_SOLVER_EXPORT HRESULT IntersectionHyperbolaLine(const QEBQZHyperbolaH &hyperbola,

@@ -1,7 +1,8 @@
 #pragma once
 
 #include "host/math_values.h"
-#include "model/QEBQZMathVector.h"
+#include "model/QEBQZMathTransformation.h"
+#include "model/QEBQZTolerance.h"
 
 #include <cmath>
 #include <limits>
@@ -31,7 +32,22 @@ inline QEBQZMathPoint midpoint(const QEBQZMathPoint &first, const QEBQZMathPoint
     return 0.5 * (first + second);
 }
 
-inline QEBSurParam to_host(const QEBQZMathPoint &point) { return {point.GetX(), point.GetY()}; }
+inline QEBMathVector2D to_host(const QEBQZMathVector &vector) { return {vector.GetX(), vector.GetY()}; }
+
+inline QEBQZMathPoint from_host(QEBSurParam point) { return {point.u, point.v}; }
+
+inline QEBMathTransformation2D to_host(const QEBQZMathTransformation &transformation) {
+    double coefficients[6];
+    transformation.GetCoef(coefficients);
+    const auto [a11, a21, a12, a22, tx, ty] = coefficients;
+    return {{a11, a21}, {a12, a22}, {tx, ty}};
+}
+
+inline bool is_usual_radius(double radius) {
+    return QEBQZTolerance::GetMinRadius() <= radius && radius <= QEBQZTolerance::GetMaxRadius();
+}
+
+inline bool is_finite(const QEBQZMathVector &vector) { return to_host(vector).IsFinite(); }
 
 /// Writes `value` to an output that the caller may have left out.
 inline void write_optional(double *output, const QEBQZMathVector &value) {

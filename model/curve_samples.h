@@ -4,6 +4,7 @@
 #include "model/QEBQZTolerance.h"
 
 #include <memory>
+#include <span>
 
 namespace sketch_solver {
 
@@ -16,14 +17,23 @@ public:
         : count(count), params(std::make_unique<double[]>(count)),
           points(std::make_unique<double[]>(2 * count)) {}
 
+    /// The points of `curve` at `places`.
+    curve_samples(const QEBQZCurve &curve, std::span<const double> places) : curve_samples(static_cast<int>(places.size())) {
+        for (int i = 0; i < count; ++i)
+            set(i, places[i], curve.PointAt(places[i]));
+    }
+
     /// Samples the whole of `curve`, just finely enough to find where searches should start.
     HRESULT take_coarse(const QEBQZCurve &curve) {
         double low = 0, high = 0;
         if (const HRESULT status = curve.GetParamExtents(&low, &high); status < 0)
             return status;
+        return take(curve, low, high, 7 * QEBQZTolerance::GetArrow());
+    }
+
+    HRESULT take(const QEBQZCurve &curve, double from, double to, double sag) {
         double *new_params = nullptr, *new_points = nullptr;
-        const double sag = 7 * QEBQZTolerance::GetArrow();
-        const HRESULT status = curve.GetDiscretisation(low, high, sag, &count, &new_params, &new_points);
+        const HRESULT status = curve.GetDiscretisation(from, to, sag, &count, &new_params, &new_points);
         params.reset(new_params);
         points.reset(new_points);
         return status;

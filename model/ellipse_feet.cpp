@@ -41,9 +41,13 @@ struct quadrant_problem {
 } // namespace
 
 ellipse_feet feet_on_ellipse(const QEBQZEllipse &ellipse, const QEBQZMathPoint &point) {
+    return feet_on_ellipse(ellipse, ellipse.GetMajorRadius(), ellipse.GetMinorRadius(), point);
+}
+
+ellipse_feet feet_on_ellipse(const QEBQZEllipse &ellipse, double major, double minor, const QEBQZMathPoint &point) {
     const QEBQZMathVector offset = point - ellipse.GetCenter();
-    double longer = ellipse.GetMajorRadius(), along = ellipse.GetDirection() * offset;
-    double shorter = ellipse.GetMinorRadius(), aside = ellipse.GetDirection() ^ offset;
+    double longer = major, along = ellipse.GetDirection() * offset;
+    double shorter = minor, aside = ellipse.GetDirection() ^ offset;
     const bool is_upright = longer < shorter;
     if (is_upright) {
         std::swap(longer, shorter);

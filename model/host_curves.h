@@ -3,8 +3,12 @@
 // Between sketch coordinates and the host's geometry. No error of the host leaves these functions.
 
 #include "host/errors.h"
-#include "host/plane_curves.h"
+#include "host/nurbs_forms.h"
 #include "host/status_codes.h"
+
+#include <algorithm>
+
+class QEBQZElement;
 
 enum host_curve_kind : int {
     HOST_CURVE_OTHER = 24,
@@ -23,10 +27,43 @@ void ProjectArrayOnPlane(const QEBMathPlane &plane, const double xyz[3], double 
 HRESULT MinDistancePointCurve(const QEBMathPoint &point, const QEBPCurve *curve, double *distance,
                               double *param);
 
+/// From a point of the form's plane to the nearest place of the form.
+HRESULT MinDistancePointNurbs(QEBSurParam point, const QEBMathNurbsMultiForm *form, double *distance,
+                              double *param);
+
 /// `curve` may be null.
 host_curve_kind ClassifyPCurve(const QEBPCurve *curve);
 
 namespace sketch_solver {
+
+/// Runs `body`; E_FAIL when an error of the host ended it.
+template <class Body>
+HRESULT host_status(Body &&body) {
+    return in_host_context(std::forward<Body>(body)) ? S_OK : E_FAIL;
+}
+
+inline bool is_usable(const QEBGeometry *object) { return object && !object->IsUnusable(); }
+
+/// Writes `value` to an output that the caller may have left out.
+inline void write_optional(double *output, QEBMathVector2D value) {
+    if (!output)
+        return;
+    output[0] = value.u;
+    output[1] = value.v;
+}
+
+inline void write_optional(const QEBCrvEvaluation &at, double *point, double *first, double *second, double *third) {
+    write_optional(point, at.point);
+    write_optional(first, at.first);
+    write_optional(second, at.second);
+    write_optional(third, at.third);
+}
+
+/// The host's plane of the sketch that `element` belongs to; null without an open model.
+QEBPlane *sketch_plane_of(const QEBQZElement &element);
+
+/// 0 without a model that is alive.
+int sketch_version_of(const QEBQZElement &element);
 
 /// The factory in which result geometry on `plane` is made; null when the plane is null or unusable.
 QEBGeoFactory *result_factory(const QEBPlane *plane);
@@ -38,6 +75,25 @@ HRESULT make_result_geometry(QEBPlane *plane, QEBGeometry *&geometry, Create &&c
     QEBGeoFactory *factory = result_factory(plane);
     return factory && in_host_context([&] { geometry = create(*factory); }) ? S_OK : E_FAIL;
 }
+
+/// A new wire body over `curves`, each within its limits. They were made for this alone, and are removed.
+HRESULT wire_of_temporaries(QEBPlane &plane, const QEBListPtrQEBGeometry &curves, int closed, QEBBody *&body,
+                            int freeze);
+
+/// The arcs that lie within the limits of a curve.
+struct arcs_within_limits {
+    explicit arcs_within_limits(const QEBPCurve &curve)
+        : first(curve.GetArcAfter(curve.GetLimits().low)),
+          last(std::max(first, curve.GetArcBefore(curve.GetLimits().high))) {}
+
+    unsigned long count() const { return static_cast<unsigned long>(last - first + 1); }
+
+    int first;
+    int last;
+};
+
+/// `QEBQZCurve::GetDiscontinuityData` for the joints of a host curve. E_FAIL without one.
+HRESULT host_joint(const QEBPCurve *curve, unsigned long index, int side, double *param, double *point, double *first, double *second);
 
 // Signed arc length in the parameter of the host curve. E_INVALIDARG without an output, E_FAIL without a
 // curve or when the host refuses.

@@ -1,0 +1,159 @@
+#include "model/QEBQZOffsetCurveBd.h"
+
+#include "curveops/QEBQZTopoServices.h"
+#include "model/host_curves.h"
+#include "model/host_view.h"
+#include "model/moved_parents.h"
+#include "model/procedural_parents.h"
+#include "solver/QEBQZConstraintIterator.h"
+#include "solver/element_queries.h"
+
+using namespace sketch_solver;
+
+QEBQZOffsetCurveBd::QEBQZOffsetCurveBd(const QEBQZObjectH &work_set) : QEBQZCCVBd(work_set), _source(*this, {parent_slots::curve_slot}, "QEBQZOffsetCurveBd") {}
+
+QEBQZOffsetCurveBd::~QEBQZOffsetCurveBd() = default;
+
+const QEBQZType &QEBQZOffsetCurveBd::Type() const { return QEBQZOffsetCurveBd_Type; }
+
+// ==== Definition ====
+
+HRESULT QEBQZOffsetCurveBd::Create(const QEBQZCurveBdH &source, double value, int corner_type) {
+    const QEBQZElementH self(this); // A notice may make the host drop its own handle.
+    if (!is_live(source) || FAILED(_source.replace(0, source)))
+        return E_INVALIDARG;
+    _value = value;
+    _corner_type = corner_type;
+    const HRESULT status = Compute();
+    if (SUCCEEDED(status))
+        _support->GetParamExtents(&_start, &_end);
+    ModifyAfter();
+    return status;
+}
+
+HRESULT QEBQZOffsetCurveBd::SetCurve(const QEBQZCurveBdH &source) {
+    const QEBQZElementH self(this); // A notice may make the host drop its own handle.
+    if (is_live(source) && SUCCEEDED(_source.replace(0, source)))
+        _DefinitionChanged();
+    return S_OK;
+}
+
+HRESULT QEBQZOffsetCurveBd::SetValue(double value) {
+    if (is_in_open_model(*this)) {
+        _value = value;
+        _DefinitionChanged();
+    }
+    return S_OK;
+}
+
+HRESULT QEBQZOffsetCurveBd::SetCornerType(int corner_type) {
+    if (is_in_open_model(*this)) {
+        _corner_type = corner_type;
+        _DefinitionChanged();
+    }
+    return S_OK;
+}
+
+double QEBQZOffsetCurveBd::GetValue() const { return _value; }
+
+HRESULT QEBQZOffsetCurveBd::GetCurve(QEBQZCurveBdH &source) const {
+    source = _source[0];
+    return S_OK;
+}
+
+void QEBQZOffsetCurveBd::RemoveDependence(const QEBQZElementH &parent) {
+    _source.lose(parent);
+    if (_source.is_empty())
+        _is_solved = false;
+}
+
+void QEBQZOffsetCurveBd::GetParents(int deep, QEBListValQEBQZGeometryH &parents) const {
+    parents.RemoveAll();
+    append_parent(parents, _source[0], deep);
+}
+
+void QEBQZOffsetCurveBd::Erase() {
+    const kept_parents kept(_source.all());
+    QEBQZCCVBd::Erase();
+}
+
+// ==== Following the source ====
+
+int QEBQZOffsetCurveBd::IsProcedural() const { return 1; }
+
+int QEBQZOffsetCurveBd::IsSolved() const { return _is_solved; }
+
+HRESULT QEBQZOffsetCurveBd::Compute() { return _Rebuild(nullptr); }
+
+HRESULT QEBQZOffsetCurveBd::Regenerate(dimension_system *engine, int) {
+    _is_solved = false;
+    return engine ? _Rebuild(engine) : E_FAIL;
+}
+
+HRESULT QEBQZOffsetCurveBd::_Rebuild(dimension_system *engine) {
+    _is_solved = false;
+    QEBPlane *plane = is_in_open_model(*this) ? sketch_plane_of(*this) : nullptr;
+    if (!plane || _source.is_empty())
+        return E_FAIL;
+    const QEBQZElementH self(this); // A notice may make the host drop its own handle.
+    QEBTemporary<QEBBody> source = moved_curve(_source[0], engine).body_on(*plane);
+    std::unique_ptr<QEBFrFNurbsMultiForm> form = source ? CreateOffsetSupport(*plane, *source) : nullptr;
+    // Nothing of ours may be left in the factory when notices go out: the host may close the model.
+    source.reset();
+    if (!form)
+        return E_FAIL;
+
+    _is_solved = true;
+    _FollowSupport(engine ? Trial : Final, [&] { return _Composite().Create(plane->GetFactory(), form.release()); });
+    _SettleLimits();
+    ModifyAfter();
+    return S_OK;
+}
+
+std::unique_ptr<QEBFrFNurbsMultiForm> QEBQZOffsetCurveBd::CreateOffsetSupport(QEBPlane &plane, QEBBody &source) const {
+    QEBSoftwareConfiguration configuration;
+    QEBTopData data(&configuration);
+    QEBBody *skin = nullptr, *offset = nullptr;
+    if (SUCCEEDED(QEBQZTopoServices::CreateSkin(plane.GetFactory(), &data, &plane, &skin)))
+        QEBQZTopoServices::Offset(plane.GetFactory(), &data, &source, skin, _corner_type, _value, &offset);
+    const QEBTemporary<QEBBody> temporaries[] = {QEBTemporary<QEBBody>(skin), QEBTemporary<QEBBody>(offset)};
+    if (!offset || offset->GetNumberOfDomains() != 1)
+        return nullptr;
+    return _FormOf(dynamic_cast<QEBWire *>(offset->GetDomain(1)), &plane, 1);
+}
+
+void QEBQZOffsetCurveBd::_UpdateDiagnostic(dimension_system *engine) { _UpdateProceduralDiagnostic(engine); }
+
+// ==== Limits ====
+
+void QEBQZOffsetCurveBd::PutData(const double *data) {
+    if (!data)
+        return;
+    const QEBQZElementH self(this); // A notice may make the host drop its own handle.
+    _PutLimits(data);
+    Compute();
+}
+
+void QEBQZOffsetCurveBd::_SettleLimits() {
+    const std::optional<QEBCrvLimits> whole = extents_of(*_support.Get());
+    if (!whole)
+        return;
+    if (QEBQZConstraintIterator::Find(this, QEB2DCstType::RelimitBegin).IsNull() &&
+        QEBQZConstraintIterator::Find(this, QEB2DCstType::RelimitEnd).IsNull()) {
+        _start = _sense > 0 || IsPeriodic() ? whole->low : whole->high;
+        _end = _sense > 0 || IsPeriodic() ? whole->high : whole->low;
+    } else if (!IsPeriodic()) {
+        _start = std::clamp(_start, whole->low, whole->high);
+        _end = std::clamp(_end, whole->low, whole->high);
+    }
+}
+
+HRESULT QEBQZOffsetCurveBd::GetParamExtents(double *low, double *high) const {
+    if (!low || !high || _support.Erased())
+        return E_INVALIDARG;
+    if (!_Composite().GetNurbsMultiForm())
+        return E_FAIL;
+    // The offset does not hear when a limit loses its point, so it looks whenever it is asked.
+    const_cast<QEBQZOffsetCurveBd *>(this)->_SettleLimits();
+    return QEBQZCCVBd::GetParamExtents(low, high);
+}
