@@ -1,5 +1,7 @@
 #include "curveops/geometry_distance.h"
 
+#include "curveops/curve_windows.h"
+#include "host/curve_meetings.h"
 #include "model/QEBQZCartesianPoint.h"
 #include "model/QEBQZCircle.h"
 #include "model/QEBQZLine.h"
@@ -36,8 +38,6 @@ struct operand {
     }
 };
 
-using param_pair = std::array<double, 2>;
-
 struct measure {
     HRESULT status = S_OK;
     double distance = 0;
@@ -57,7 +57,7 @@ std::optional<operand> operand_of(const QEBQZGeometryH &geometry, const double *
 
     result.curve = geometry;
     result.support = result.curve->GetSupport();
-    if (result.support.IsNull() || (help && !std::isfinite(*help)))
+    if (result.support.Erased() || (help && !std::isfinite(*help)))
         return std::nullopt;
     if (help)
         result.help = *help;
@@ -79,7 +79,7 @@ std::vector<double> ellipse_extremes(const QEBQZEllipseH &ellipse, const QEBQZMa
     const QEBQZMathDirection &axis = ellipse->GetDirection();
     const double ahead = std::atan2(ellipse->GetMinorRadius() * (axis ^ direction),
                                     ellipse->GetMajorRadius() * (axis * direction));
-    return {within_turn(ahead), within_turn(ahead + QEBPI)};
+    return {own_parameter(*ellipse.Get(), within_turn(ahead)), own_parameter(*ellipse.Get(), within_turn(ahead + QEBPI))};
 }
 
 /// The samples at which a curve turns back along `direction`; its two ends if it never does.
@@ -188,8 +188,11 @@ measure EvalDistancePointCurve(const operand &point, const operand &curve) {
     point.position.GetCoord(coordinates);
     const double *initial = curve.help && curve.kind != shape::line ? &*curve.help : nullptr;
     measure result;
-    result.status =
-        curve.support->GetParamAtPoint(1, coordinates, initial, &result.distance, &result.params[1], nullptr);
+    // The support of an arc counts only within its limits.
+    if (!initial && curve.support->IsKindOf(QEBQZCurveBd_Type))
+        result.distance = curve.support->EvalDistance(point.position, result.params[1]);
+    else
+        result.status = curve.support->GetParamAtPoint(1, coordinates, initial, &result.distance, &result.params[1], nullptr);
     return result;
 }
 
@@ -207,9 +210,9 @@ measure EvalDistanceLineLine(const operand &first, const operand &second) {
         result.distance =
             line1->EvalDistance(between, result.params[0]) + line2->EvalDistance(between, result.params[1]);
     } else {
-        // not handled yet: external lines, whose parameters are the host's
         int count = 0;
         result.status = IntersectionLineLine(line1, line2, count, result.params[0], result.params[1]);
+        result.params = {own_parameter(*line1.Get(), result.params[0]), own_parameter(*line2.Get(), result.params[1])};
     }
     return result;
 }
@@ -222,7 +225,7 @@ measure EvalDistanceLineCircle(const operand &line, const operand &circle) {
         double on_circle[2], on_line[2];
         IntersectionCirLine(circle.support, line.support, count, on_circle, on_line, &touching);
         if (count == 2)
-            return {S_OK, 0, {on_line[0], on_circle[0]}};
+            return {S_OK, 0, {own_parameter(*line.support.Get(), on_line[0]), on_circle[0]}};
     }
     double foot = 0;
     line.support->EvalDistance(circle.position, foot);
@@ -321,7 +324,6 @@ std::vector<param_pair> InitDistanceCurveCurve(const QEBQZCurve &curve1, const c
 
 /// The least distance: the best of the searches from every promising start.
 measure search_everywhere(const operand &first, const operand &second) {
-    // not handled yet: polylines, which need a start on each side of a corner
     curve_samples samples1, samples2;
     if (const HRESULT status = samples2.take_coarse(*second.support.Get()); FAILED(status))
         return {status};
@@ -340,10 +342,31 @@ measure search_everywhere(const operand &first, const operand &second) {
     return best;
 }
 
+/// The least distance by the host's own measure, which minds corners and the smallest waves.
+measure EvalDistanceBodies(const operand &first, const operand &second) {
+    if (first.kind == shape::point)
+        return EvalDistancePointCurve(first, {second.kind, second.position, second.curve, second.support, std::nullopt});
+    const auto window1 = window_of(*first.support.Get()), window2 = window_of(*second.support.Get());
+    place_pair nearest;
+    const auto search = [&] {
+        const host_view view1(window1->curve, window1->limits), view2(window2->curve, window2->limits);
+        nearest = nearest_places({&view1.range(), 1}, {&view2.range(), 1});
+    };
+    if (!window1 || !window2 || !in_host_context(search))
+        return {E_FAIL};
+    return {S_OK, distance_from_square(nearest.gap() * nearest.gap()), {nearest.first.param, nearest.second.param}};
+}
+
 // ==== Dispatch ====
+
+bool is_chain(const operand &geometry) {
+    return !geometry.curve.IsNull() && (geometry.curve->IsKindOf(QEBQZCCVBd_Type) || geometry.curve->IsKindOf(QEBQZPolylineBd_Type));
+}
 
 /// The shape of `first` does not come after that of `second`.
 measure measure_ordered(const operand &first, const operand &second, const double *direction) {
+    if (is_chain(first) || is_chain(second))
+        return EvalDistanceBodies(first, second);
     if (first.kind == shape::line && second.kind == shape::line)
         return EvalDistanceLineLine(first, second);
     if (direction)
@@ -355,11 +378,9 @@ measure measure_ordered(const operand &first, const operand &second, const doubl
     if (second.kind == shape::circle)
         return first.kind == shape::line ? EvalDistanceLineCircle(first, second)
                                          : EvalDistanceCircleCircle(first, second);
-    return first.help || second.help ? search_from_help(first, second) : search_everywhere(first, second);
-}
-
-bool is_chain(const QEBQZGeometryH &geometry) {
-    return geometry->IsKindOf(QEBQZCCVBd_Type) || geometry->IsKindOf(QEBQZPolylineBd_Type);
+    if (first.help || second.help)
+        return search_from_help(first, second);
+    return second.kind == shape::other_curve ? EvalDistanceBodies(first, second) : search_everywhere(first, second);
 }
 
 } // namespace
@@ -371,9 +392,8 @@ HRESULT EvalDistance(const QEBQZGeometryH &first, const QEBQZGeometryH &second, 
     param1 = param2 = 0;
     if (!operand1 || !operand2)
         return E_INVALIDARG;
-    // not handled yet: composite curves and bounded polylines, which are measured as bodies of the host
-    if (is_chain(first) || is_chain(second))
-        return E_NOTIMPL;
+    if (std::ranges::any_of(std::array{operand1->curve, operand2->curve}, [](const QEBQZCurveH &curve) { return !curve.IsNull() && !support_window_of(*curve.Get()); }))
+        return E_FAIL;
 
     const bool is_exchanged = operand2->kind < operand1->kind;
     const measure result = is_exchanged ? measure_ordered(*operand2, *operand1, direction)

@@ -74,14 +74,14 @@ struct stretch {
     double on_first[2];
     double on_second[2];
 
-    bool is_point() const { return on_first[1] - on_first[0] <= QEBQZTolerance::GetAngle(0); }
+    bool is_point(double slack) const { return on_first[1] - on_first[0] <= slack; }
 };
 
 /// What `low`..`high` of the first curve has in common with `piece`, the whole second curve.
-std::optional<stretch> CoincidentCurveOverlap(const stretch &piece, double low, double high) {
+std::optional<stretch> CoincidentCurveOverlap(const stretch &piece, double low, double high, double slack) {
     low = std::max(low, piece.on_first[0]);
     high = std::min(high, piece.on_first[1]);
-    if (high < low - QEBQZTolerance::GetAngle(0))
+    if (high < low - slack)
         return std::nullopt;
     high = std::max(low, high);
 
@@ -105,10 +105,10 @@ stretch laid_onto(const QEBQZCurveH &support1, const QEBQZCurveH &support2, doub
 }
 
 /// Across the seam of a closed curve the end of a stretch is found once more, as a single point.
-void drop_repeated_points(std::vector<stretch> &stretches, double period) {
+void drop_repeated_points(std::vector<stretch> &stretches, double period, double slack) {
     const auto ends_at = [&](const stretch &other, double param) {
         return std::ranges::any_of(other.on_first, [&](double end) {
-            return std::abs(nearest_repeat(end, param, period) - param) <= QEBQZTolerance::GetAngle(0);
+            return std::abs(nearest_repeat(end, param, period) - param) <= slack;
         });
     };
     for (auto i = stretches.size(); i-- > 0;) {
@@ -116,7 +116,7 @@ void drop_repeated_points(std::vector<stretch> &stretches, double period) {
         const auto is_repeated_by = [&](const stretch &other) {
             return &other != &candidate && ends_at(other, candidate.on_first[0]);
         };
-        if (candidate.is_point() && std::ranges::any_of(stretches, is_repeated_by))
+        if (candidate.is_point(slack) && std::ranges::any_of(stretches, is_repeated_by))
             stretches.erase(stretches.begin() + static_cast<std::ptrdiff_t>(i));
     }
 }
@@ -146,7 +146,7 @@ chord_meeting IntersectionSegmentSegment(const curve_chord &first, const curve_c
 }
 
 HRESULT IntersectionCurveCurve(const QEBQZCurve &first, const QEBQZCurve &second, const double low[2],
-                               const double high[2], QEBRawColldouble &params1, QEBRawColldouble &params2) {
+                               const double high[2], QEBRawColldouble &params1, QEBRawColldouble &params2, double slack) {
     const QEBQZCurveH support1 = first.GetSupport(), support2 = second.GetSupport();
     const auto both_are = [&](const QEBQZType &type) {
         return support1->IsKindOf(type) && support2->IsKindOf(type);
@@ -161,14 +161,14 @@ HRESULT IntersectionCurveCurve(const QEBQZCurve &first, const QEBQZCurve &second
         const stretch shifted{{piece.on_first[0] + shift, piece.on_first[1] + shift},
                               {piece.on_second[0], piece.on_second[1]}};
         if (const auto common =
-                CoincidentCurveOverlap(shifted, std::min(low[0], high[0]), std::max(low[0], high[0])))
+                CoincidentCurveOverlap(shifted, std::min(low[0], high[0]), std::max(low[0], high[0]), slack))
             stretches.push_back(*common);
     };
     look_at(0);
     if (is_closed) {
         look_at(-QEB2PI);
         look_at(QEB2PI);
-        drop_repeated_points(stretches, QEB2PI);
+        drop_repeated_points(stretches, QEB2PI, slack);
     }
 
     for (const stretch &common : stretches) {
