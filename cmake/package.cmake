@@ -13,27 +13,44 @@ target_sources(sketch_solver PUBLIC FILE_SET HEADERS BASE_DIRS ${PROJECT_SOURCE_
     engine/base/status_codes.h
     engine/base/type_codes.h
     host/collections.h
+    host/configuration.h
     host/curve_measures.h
     host/errors.h
     host/export.h
     host/geometry_factory.h
     host/math_values.h
+    host/nurbs_forms.h
     host/plane_curves.h
     host/sketch_interfaces.h
     host/status_codes.h
+    host/topology.h
+    model/QEBQZArcBd.h
     model/QEBQZAxis.h
+    model/QEBQZCCV.h
+    model/QEBQZCCVBd.h
     model/QEBQZCartesianPoint.h
     model/QEBQZCircle.h
     model/QEBQZCircleBd.h
     model/QEBQZConic.h
     model/QEBQZConicBd.h
+    model/QEBQZConicCurve.h
+    model/QEBQZConicCurveBd.h
+    model/QEBQZConnect.h
+    model/QEBQZConnectBd.h
     model/QEBQZCurve.h
     model/QEBQZCurveBd.h
+    model/QEBQZDatumCurveBd.h
     model/QEBQZElement.h
     model/QEBQZEllipse.h
     model/QEBQZEllipseBd.h
+    model/QEBQZExternalCircle.h
+    model/QEBQZExternalCurve.h
+    model/QEBQZExternalLine.h
     model/QEBQZGeometry.h
+    model/QEBQZGeometryFactory.h
     model/QEBQZHandles.h
+    model/QEBQZHyperbola.h
+    model/QEBQZHyperbolaBd.h
     model/QEBQZLine.h
     model/QEBQZLineBd.h
     model/QEBQZLink.h
@@ -44,13 +61,26 @@ target_sources(sketch_solver PUBLIC FILE_SET HEADERS BASE_DIRS ${PROJECT_SOURCE_
     model/QEBQZModel.h
     model/QEBQZNewtonFunction.h
     model/QEBQZObject.h
+    model/QEBQZOffsetCurveBd.h
     model/QEBQZPCurve.h
     model/QEBQZPCurveBd.h
+    model/QEBQZParabola.h
+    model/QEBQZParabolaBd.h
+    model/QEBQZPolyline.h
+    model/QEBQZPolylineBd.h
+    model/QEBQZProceduralCurveBd.h
+    model/QEBQZSpline.h
+    model/QEBQZSpline2.h
+    model/QEBQZSpline2Bd.h
+    model/QEBQZSplineBd.h
     model/QEBQZTolerance.h
     model/QEBQZType.h
     model/QEBQZWorkSet.h
+    model/RegenerationPair.h
     model/analytic_intersections.h
+    model/external_queries.h
     model/object_chain.h
+    model/parent_slots.h
     solver/QEBQZConstraint.h
     solver/QEBQZConstraint2.h
     solver/QEBQZConstraintAnalysis.h
@@ -66,7 +96,13 @@ target_sources(sketch_solver PUBLIC FILE_SET HEADERS BASE_DIRS ${PROJECT_SOURCE_
     solver/QEBQZReference.h
     solver/QEBQZRelimit.h
     solver/geometric_relations.h
-    curveops/geometry_distance.h)
+    curveops/QEBQZTopoServices.h
+    curveops/chamfer.h
+    curveops/corner.h
+    curveops/geometry_distance.h
+    curveops/inside_test.h
+    curveops/intersections.h
+    curveops/projections.h)
 
 set(package_destination ${CMAKE_INSTALL_LIBDIR}/cmake/sketch_solver)
 install(TARGETS sketch_solver EXPORT sketch_solver FILE_SET HEADERS DESTINATION ${header_destination})

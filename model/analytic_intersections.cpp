@@ -26,13 +26,20 @@ double param_towards(const QEBQZCircleH &circle, const QEBQZMathVector &ray) {
 
 void keep_on_external_circle(const QEBQZExternalCircle &circle, int &count, double *circle_params,
                              double *line_params) {
+    const auto plain_point = [&](int index) {
+        double point[2];
+        circle.QEBQZCircle::ParametricEvaluator(circle_params[index], point, nullptr, nullptr, nullptr);
+        return QEBQZMathPoint(point);
+    };
+    // A host may answer with the nearest point of its arc for one beyond it.
+    const QEBQZMathPoint crossings[] = {plain_point(0), plain_point(count - 1)};
     circle.GetExternalParam(static_cast<unsigned long>(count), circle_params);
     double low = 0, high = 0;
     if (FAILED(circle.GetParamExtents(&low, &high)))
         return;
     const int found = std::exchange(count, 0);
     for (int i = 0; i < found; ++i) {
-        if (low <= circle_params[i] && circle_params[i] <= high) {
+        if (low <= circle_params[i] && circle_params[i] <= high && circle.PointAt(circle_params[i]).DistanceTo(crossings[i]) <= QEBQZTolerance::GetResolution()) {
             circle_params[count] = circle_params[i];
             line_params[count++] = line_params[i];
         }

@@ -5,6 +5,8 @@
 #include "host/math_values.h"
 #include "model/QEBQZAxis.h"
 #include "model/QEBQZModel.h"
+#include "model/QEBQZOffsetCurveBd.h"
+#include "model/procedural_parents.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/element_queries.h"
 
@@ -26,11 +28,19 @@ bool has_direction(const QEBQZElementH &element) {
 
 bool has_centre(const QEBQZElementH &element) { return is_bounded_ellipse(element) || is_point(element); }
 
+bool are_one_offset(const QEBQZOffsetCurveBd &first, const QEBQZOffsetCurveBd &second) {
+    QEBQZCurveBdH source1, source2;
+    first.GetCurve(source1);
+    second.GetCurve(source2);
+    return first.GetValue() == second.GetValue() && is_live(source1) && source1 == source2;
+}
+
 bool can_coincide(const QEBQZElementH &first, const QEBQZElementH &second) {
     const bool is_free_form = is_kind_of(first, QEBQZCCVBd_Type) || is_kind_of(first, QEBQZPCurveBd_Type);
     if (first->Type() == second->Type() && !is_free_form && is_point_or_curve(first))
         return true;
-    // not handled yet: two offset curves of one source curve and one offset value
+    if (is_a(first, QEBQZOffsetCurveBd_Type) && is_a(second, QEBQZOffsetCurveBd_Type))
+        return are_one_offset(as<QEBQZOffsetCurveBd>(first), as<QEBQZOffsetCurveBd>(second));
     return (is_point(first) && is_bounded_curve(second)) || (is_point(second) && is_bounded_curve(first));
 }
 
@@ -58,7 +68,7 @@ bool kinds_fit(const QEBQZElementH &first, const QEBQZElementH &second, QEB2DCst
         return is_bounded_line(first) && is_point(second);
     case Dependence:
         return is_kind_of(first, QEBQZGeometry_Type) && is_kind_of(second, QEBQZGeometry_Type) &&
-               as<QEBQZGeometry>(first).IsProcedural();
+               as<QEBQZGeometry>(first).IsProcedural() && may_depend_on(as<QEBQZGeometry>(first), second);
     case SetDependence:
         return is_a(first, QEBQZSet_Type) && is_point_or_curve(second);
     default:

@@ -217,22 +217,31 @@ void QEBQZConstraintManager::ErasedNode(node_type, void *node, void *application
         manager->MarkFrom(element, ALONE);
 }
 
+void QEBQZConstraintManager::Regenerate(QEBQZGeometry &curve) {
+    constexpr int rebuild = 1;
+    _procedural_curves.note_trial(curve);
+    curve.Regenerate(_engine.get(), rebuild);
+}
+
 // ==== One thing at a time ====
 
 HRESULT QEBQZConstraintManager::Run(const std::function<HRESULT()> &operation) {
     if (_occupied)
         return E_UNEXPECTED;
     UpdateNodes();
+    // A constraint waits for its curves to have a shape.
+    if (ComputeCurves()) {
+        _nodes_ready = _nodes_ready && _refused.empty();
+        UpdateNodes();
+    }
     if (!IsOpen())
         return E_FAIL;
 
     _refusers.clear();
-    _solved_curves.clear();
-    std::ranges::copy_if(_procedural_curves, std::back_inserter(_solved_curves),
-                         [](const QEBQZGeometryH &curve) { return is_live(curve) && curve->IsSolved(); });
     HRESULT status;
     {
         const raised_flag occupied(_occupied);
+        _procedural_curves.note_solved();
         status = operation();
     }
     CatchUp();
@@ -333,7 +342,7 @@ void QEBQZConstraintManager::UpdateNodes() {
     // on.
     while (!_nodes_ready && IsOpen()) {
         _nodes_ready = true;
-        _procedural_curves.clear();
+        std::vector<QEBQZGeometryH> procedural;
         _refused.clear();
         for (QEBQZWorkSetIterator member(_model); member();) {
             const QEBQZElementH element = member.key();
@@ -346,8 +355,9 @@ void QEBQZConstraintManager::UpdateNodes() {
                 _refused.push_back(element);
             else if (element->HasNode() && is_bounded_curve(element) &&
                      as<QEBQZGeometry>(element).IsProcedural())
-                _procedural_curves.push_back(element);
+                procedural.push_back(element);
         }
+        _procedural_curves.replace(procedural);
         // A line may just have entered.
         RenewOutdatedDirections();
     }

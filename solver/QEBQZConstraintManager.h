@@ -4,6 +4,7 @@
 #include "model/QEBQZMathTransformation.h"
 #include "model/QEBQZModel.h"
 #include "solver/element_queries.h"
+#include "solver/procedural_curves.h"
 
 #include <deque>
 #include <functional>
@@ -58,6 +59,8 @@ public:
     /// The model could not take a result of the running evaluation for `refuser`; the evaluation is therefore
     /// to be undone.
     void SetUndoRequest(const QEBQZElementH &refuser) { _refusers.push_back(refuser); }
+    /// Has a procedural curve take the shape that the running evaluation gives its parents.
+    void Regenerate(QEBQZGeometry &curve);
 
     // ==== What takes part ====
 
@@ -157,7 +160,10 @@ private:
     bool HasFailedConstraint(result_reading reading);
     /// The diagnostics of a solution that has been taken back must not say that anything holds.
     void WithdrawDiagnostics(const std::vector<QEBQZElementH> &refusers);
-    bool SynchronizeLimits();
+    /// Computes the procedural curves that are out of date; answers whether there were any.
+    bool ComputeCurves();
+    /// Brings procedural curves and limits to where their geometry now stands. False when a limit cannot follow.
+    bool FollowGeometry();
     bool MayRetryRelaxed(sketch_solver::solve_mode mode) const;
     void Undo();
     /// Has the next `UpdateNodes` try again what the engine refused, if the sketch has changed since.
@@ -187,8 +193,7 @@ private:
     std::vector<QEBQZElementH> _refusers;
     /// The answer of the last solve, which stands for as long as the sketch does not change.
     HRESULT _verdict = S_OK;
-    /// In the order of the work set; and those of them that were solved when the running operation began.
-    std::vector<QEBQZGeometryH> _procedural_curves, _solved_curves;
+    sketch_solver::procedural_curves _procedural_curves;
 
     drag_group _group;
     const QEBListValQEBQZGeometryH *_autodimension_list = nullptr;

@@ -4,6 +4,7 @@
 
 #include "host/math_values.h"
 #include "model/QEBQZCircleBd.h"
+#include "model/RegenerationPair.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/engine_nodes.h"
 
@@ -125,6 +126,17 @@ void resize_directly(const QEBQZGeometryH &geometry, const double *major, const 
         as<QEBQZEllipseBd>(geometry).SetMinorRadius(*minor, strict);
 }
 
+/// Such a curve takes any map: its host has switched it to the mapped shape, to which the rest is then solved.
+bool has_spare_support(const QEBQZGeometryH &geometry) {
+    return is_a(geometry, QEBQZDatumCurveBd_Type) || is_a(geometry, QEBQZCCVBd_Type);
+}
+
+void switch_supports(const std::vector<QEBQZGeometryH> &curves, support_switch mode) {
+    for (const QEBQZGeometryH &curve : curves)
+        if (is_live(curve))
+            curve->Regenerate(nullptr, mode);
+}
+
 /// The arguments of one `move_and_evaluate`: arrays that run side by side.
 class engine_move {
 public:
@@ -236,6 +248,7 @@ HRESULT QEBQZConstraintManager::Transform(const QEBListValQEBQZGeometryH &geomet
         // Sort the list first, so that a refusal finds nothing moved.
         const directed_ties directed(_model);
         std::vector<int> unconstrained;
+        std::vector<QEBQZGeometryH> reshaped;
         engine_move move;
         for (int i = 0; i < geometries.Size(); ++i) {
             const QEBQZGeometryH &geometry = geometries[i + 1];
@@ -246,10 +259,12 @@ HRESULT QEBQZConstraintManager::Transform(const QEBListValQEBQZGeometryH &geomet
             if (!again && is_unconstrained(geometry, directed)) {
                 unconstrained.push_back(i);
             } else if (geometry->HasNode() && (again || IsMovable(geometry))) {
-                // not handled yet: datum and composite curves, which follow any map by being regenerated
-                if (!is_rigid_motion(transformations[i]))
+                const bool is_rigid = is_rigid_motion(transformations[i]);
+                if (!is_rigid && !has_spare_support(geometry))
                     return E_INVALIDARG;
-                move.add(node_of<g_node>(*geometry.Get()), transformations[i], entry(major_radii, i),
+                if (!is_rigid)
+                    reshaped.push_back(geometry);
+                move.add(node_of<g_node>(*geometry.Get()), is_rigid ? transformations[i] : QEBQZMathTransformation(), entry(major_radii, i),
                          entry(minor_radii, i));
             }
         }
@@ -271,9 +286,11 @@ HRESULT QEBQZConstraintManager::Transform(const QEBListValQEBQZGeometryH &geomet
             // What the second attempt leaves stays, whatever it is.
             if (!std::exchange(undone, true))
                 Undo();
+            switch_supports(reshaped, USE_PREVIOUS);
             answer = move.run(*_engine, GRX_RELAXATION_SOLVE);
             status = ReadResults(reading, undone);
         }
+        switch_supports(reshaped, DROP_SPARE);
         if (contradicts(answer, status))
             return E_UNEXPECTED;
         return again ? ReportRefused(status) : status;

@@ -3,7 +3,6 @@
 #include "solver/QEBQZConstraintManager.h"
 
 #include "model/QEBQZGeometry.h"
-#include "model/environment_settings.h"
 #include "solver/QEBQZConstraint.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/engine_nodes.h"
@@ -23,6 +22,8 @@ bool has_failed(const QEBQZElement &constraint) {
     return constraint.GetDiagnostic() == QEB2DCstDiag::OverDefined ||
            constraint.GetDiagnostic() == QEB2DCstDiag::NotConsistent;
 }
+
+bool is_procedural(const QEBQZElementH &curve) { return !curve.IsNull() && as<QEBQZGeometry>(curve).IsProcedural(); }
 
 /// The element that should stay where it is when the constraint changes: the axis or the middle of a
 /// constraint of three, the first of two.
@@ -78,12 +79,8 @@ bool QEBQZConstraintManager::HasFailedConstraint(result_reading reading) {
         const QEBQZElementH element = member.key();
         if (!element->HasNode())
             continue;
-        if (reading == READ_DIAGNOSTICS) {
-            // The diagnostic of a relimitation then depends on whether its limit could follow.
-            if (environment().check_relimitations && element->IsKindOf(QEBQZRelimit_Type))
-                as<QEBQZConstraint>(element).Synchronize();
+        if (reading == READ_DIAGNOSTICS)
             element->UpdateDiagnostic(_engine.get());
-        }
         failed = failed || (has_failed(*element.Get()) && is_constraint(element));
     }
     return failed;
@@ -107,30 +104,52 @@ void QEBQZConstraintManager::WithdrawDiagnostics(const std::vector<QEBQZElementH
             element->SetDiagnostic(QEB2DCstDiag::NotChanged);
 }
 
-bool QEBQZConstraintManager::SynchronizeLimits() {
+bool QEBQZConstraintManager::ComputeCurves() {
+    bool any = false;
+    for (const QEBQZGeometryH &curve : _procedural_curves.in_order())
+        any = _procedural_curves.bring_up_to_date(curve) || any;
+    return any;
+}
+
+bool QEBQZConstraintManager::FollowGeometry() {
     bool all_follow = true;
-    for (QEBQZWorkSetIterator member(_model); member();) {
-        const QEBQZElementH element = member.key();
-        if (element->GetNode() && element->IsKindOf(QEBQZRelimit_Type) &&
-            as<QEBQZConstraint>(element).Synchronize() != S_OK)
+    const auto synchronize = [&](const QEBQZElementH &relimitation) {
+        if (relimitation->GetNode() && as<QEBQZConstraint>(relimitation).Synchronize() != S_OK)
             all_follow = false;
+    };
+    // A procedural curve may depend on the limits of its parents, and its own depend on its shape.
+    for (QEBQZWorkSetIterator member(_model); member();)
+        if (const QEBQZElementH element = member.key();
+            element->IsKindOf(QEBQZRelimit_Type) && element->GetNode() && !is_procedural(as<QEBQZConstraint>(element).GetElem1()))
+            synchronize(element);
+    for (const QEBQZGeometryH &curve : _procedural_curves.in_order()) {
+        _procedural_curves.bring_up_to_date(curve);
+        for (const QEB2DCstType limit : {QEB2DCstType::RelimitBegin, QEB2DCstType::RelimitEnd})
+            if (const QEBQZElementH relimitation = QEBQZConstraintIterator::Find(curve, limit); !relimitation.IsNull())
+                synchronize(relimitation);
+        _procedural_curves.accept(curve);
     }
     return all_follow;
 }
 
 HRESULT QEBQZConstraintManager::ReadResults(result_reading reading, bool &undone) {
-    const std::vector<QEBQZElementH> refusers = std::exchange(_refusers, {});
+    std::vector<QEBQZElementH> refusers = std::exchange(_refusers, {});
+    bool limits_follow = false;
+    if (refusers.empty()) {
+        limits_follow = FollowGeometry();
+        // A curve that could not be built before the run either must not hold up the whole sketch.
+        refusers = _procedural_curves.broken();
+    }
     const bool constraint_failed = reading != CHECK_GEOMETRY && HasFailedConstraint(reading);
-    // A curve that could not be built before the run either must not hold up the whole sketch.
-    const bool curve_broken = std::ranges::any_of(
-        _solved_curves, [](const QEBQZGeometryH &curve) { return is_live(curve) && !curve->IsSolved(); });
 
-    const bool is_taken_back = !refusers.empty() || curve_broken;
-    if (is_taken_back && !std::exchange(undone, true))
-        Undo();
+    const bool is_taken_back = !refusers.empty();
+    if (is_taken_back) {
+        if (!std::exchange(undone, true))
+            Undo();
+        FollowGeometry();
+    }
     if (is_taken_back && reading == READ_DIAGNOSTICS)
         WithdrawDiagnostics(refusers);
-    const bool limits_follow = SynchronizeLimits();
 
     if (is_taken_back || constraint_failed)
         return S_FALSE;
@@ -169,10 +188,6 @@ HRESULT QEBQZConstraintManager::ReportRefused(HRESULT status) {
 
 HRESULT QEBQZConstraintManager::FinishSolve(HRESULT status) {
     _verdict = ReportRefused(status);
-    // During the solve their parents still stood at the old places.
-    for (const QEBQZGeometryH &curve : _procedural_curves)
-        if (is_live(curve))
-            curve->Compute();
     // A host that has heard notices during the solve may have redrawn what was already solved.
     if (_nodes_ready && !QEBQZModel::InterfaceCallback)
         _model->SetUpToDate();

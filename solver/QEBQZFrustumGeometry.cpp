@@ -206,8 +206,7 @@ void QEBQZFrustumGeometry::parametric_discon_data(double *param, vector2 *point,
 }
 
 void QEBQZFrustumGeometry::parametric_regenerate(void *curve) {
-    constexpr int rebuild = 1;
-    const QEBQZConstraintManager *manager = QEBQZConstraintManager::Current();
-    if (auto *element = required_element<QEBQZGeometry>(curve))
-        element->Regenerate(manager ? manager->GetEngine() : nullptr, rebuild);
+    QEBQZConstraintManager *manager = QEBQZConstraintManager::Current();
+    if (auto *element = required_element<QEBQZGeometry>(curve); element && manager)
+        manager->Regenerate(*element);
 }
