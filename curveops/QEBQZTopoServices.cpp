@@ -17,7 +17,8 @@ constexpr int ambiguity_version = 1400;
 
 /// Adds what `make` answers to `body`, or else to a new body on `plane`.
 template <class Make>
-HRESULT add_domain(QEBGeoFactory &factory, QEBPlane *plane, QEBBody *&body, QEBBodyFreezeMode freeze, Make make) {
+HRESULT add_domain(QEBGeoFactory &factory, QEBPlane *plane, QEBBody *&body, QEBBodyFreezeMode freeze,
+                   Make make) {
     return host_status([&] {
         std::unique_ptr<QEBDomain> domain = make();
         if (body) {
@@ -61,7 +62,8 @@ HRESULT QEBQZTopoServices::GetDummyTopData(QEBSoftwareConfiguration *&configurat
                                            QEBVRXJournalList **journal) {
     if (const HRESULT status = GetDummyConfiguration(configuration); FAILED(status))
         return status;
-    std::unique_ptr<QEBVRXJournalList> list(journal ? new (std::nothrow) QEBVRXJournalList(configuration) : nullptr);
+    std::unique_ptr<QEBVRXJournalList> list(journal ? new (std::nothrow) QEBVRXJournalList(configuration)
+                                                    : nullptr);
     data = new (std::nothrow) QEBTopData(configuration, list.get());
     if (!data) {
         std::exchange(configuration, nullptr)->Release();
@@ -87,12 +89,14 @@ HRESULT QEBQZTopoServices::CreateVertex(QEBGeoFactory *factory, QEBTopData *, QE
 HRESULT QEBQZTopoServices::CreateWire(QEBGeoFactory *factory, QEBTopData *data, QEBCurve *curve,
                                       QEBCrvLimits limits, short orientation, int closed, QEBBody **body,
                                       QEBBodyFreezeMode freeze, QEBWire **wire, int domain_mode) {
-    return CreateWire(factory, data, 1, &curve, &limits, &orientation, closed, body, freeze, wire, domain_mode);
+    return CreateWire(factory, data, 1, &curve, &limits, &orientation, closed, body, freeze, wire,
+                      domain_mode);
 }
 
-HRESULT QEBQZTopoServices::CreateWire(QEBGeoFactory *factory, QEBTopData *, long count, QEBCurve *const *curves,
-                                      const QEBCrvLimits *limits, const short *orientations, int closed,
-                                      QEBBody **body, QEBBodyFreezeMode freeze, QEBWire **wire, int) {
+HRESULT QEBQZTopoServices::CreateWire(QEBGeoFactory *factory, QEBTopData *, long count,
+                                      QEBCurve *const *curves, const QEBCrvLimits *limits,
+                                      const short *orientations, int closed, QEBBody **body,
+                                      QEBBodyFreezeMode freeze, QEBWire **wire, int) {
     if (!factory || count <= 0 || !curves || !limits || !orientations || !body ||
         !std::all_of(curves, curves + count, is_usable))
         return E_INVALIDARG;
@@ -110,7 +114,8 @@ HRESULT QEBQZTopoServices::CreateWire(QEBGeoFactory *factory, QEBTopData *, long
     return status;
 }
 
-HRESULT QEBQZTopoServices::CreateSkin(QEBGeoFactory *factory, QEBTopData *, QEBSurface *surface, QEBBody **body) {
+HRESULT QEBQZTopoServices::CreateSkin(QEBGeoFactory *factory, QEBTopData *, QEBSurface *surface,
+                                      QEBBody **body) {
     if (!is_usable(surface) || !body)
         return E_INVALIDARG;
     *body = nullptr;
@@ -128,7 +133,8 @@ HRESULT QEBQZTopoServices::EvalDistance(QEBGeoFactory *factory, QEBBody *first, 
     return host_status([&] {
         std::optional<domain_distance> least;
         for_each_domain_pair(*first, *second, [&](int, const QEBDomain &one, const QEBDomain &other) {
-            if (const domain_distance found = distance_between(one, other); !least || found.distance < least->distance)
+            if (const domain_distance found = distance_between(one, other);
+                !least || found.distance < least->distance)
                 least = found;
         });
         host_require(least.has_value(), "a body is empty");
@@ -144,19 +150,19 @@ HRESULT QEBQZTopoServices::EvalIntersection(QEBGeoFactory *factory, QEBBody *fir
     if (!factory || !is_usable(first) || !is_usable(second) || !common || (tolerance && !(*tolerance >= 0.0)))
         return E_INVALIDARG;
     *common = nullptr;
-    const double near = std::max(tolerance ? *tolerance : factory->GetResolution(), QEBEpsg);
+    const double gap = std::max(tolerance ? *tolerance : factory->GetResolution(), QEBEpsg);
     return host_status([&] {
         QEBTemporary<QEBBody> result(factory->CreateBody(first->GetSurface()));
         for_each_domain_pair(*first, *second, [&](int, const QEBDomain &one, const QEBDomain &other) {
-            for (std::unique_ptr<QEBDomain> &domain : intersection_of(one, other, near))
+            for (std::unique_ptr<QEBDomain> &domain : intersection_of(one, other, gap))
                 result->AddDomain(std::move(domain));
         });
         *common = result.release();
     });
 }
 
-HRESULT QEBQZTopoServices::GetNearestDomain(int version, QEBGeoFactory *factory, QEBTopData *data, QEBBody *first,
-                                            QEBBody *second, int *index, QEBCell **first_cell,
+HRESULT QEBQZTopoServices::GetNearestDomain(int version, QEBGeoFactory *factory, QEBTopData *data,
+                                            QEBBody *first, QEBBody *second, int *index, QEBCell **first_cell,
                                             QEBCell **second_cell, double *distance, QEBMathPoint *on_first,
                                             QEBMathPoint *on_second) {
     store(index, 0);
@@ -169,7 +175,8 @@ HRESULT QEBQZTopoServices::GetNearestDomain(int version, QEBGeoFactory *factory,
         domain_distance found;
         if (!in_host_context([&] { found = distance_between(one, other); })) {
             status = E_FAIL;
-        } else if (version >= ambiguity_version && std::abs(found.distance - least) < QEBQZTolerance::GetResolution()) {
+        } else if (version >= ambiguity_version &&
+                   std::abs(found.distance - least) < QEBQZTolerance::GetResolution()) {
             status = E_NEAREST_NOT_UNIQUE;
         } else if (found.distance < least) {
             status = S_OK;
@@ -195,9 +202,11 @@ HRESULT QEBQZTopoServices::Offset(QEBGeoFactory *factory, QEBTopData *data, QEBB
     if (!data->GetSoftwareConfiguration() || (corner != CORNER_TANGENT && corner != CORNER_SHARP) ||
         !std::isfinite(distance))
         return E_INVALIDARG;
-    const parallel_corners corners = corner == CORNER_SHARP ? parallel_corners::sharp : parallel_corners::round;
+    const parallel_corners corners =
+        corner == CORNER_SHARP ? parallel_corners::sharp : parallel_corners::round;
     return host_status([&] {
-        host_require(wires->GetNumberOfDomains() > 0 && in_one_plane(*wires, *support), "no wire lies on the support");
+        host_require(wires->GetNumberOfDomains() > 0 && in_one_plane(*wires, *support),
+                     "no wire lies on the support");
         QEBTemporary<QEBBody> result(factory->CreateBody(wires->GetSurface()));
         for (int index = 1; index <= wires->GetNumberOfDomains(); ++index) {
             const auto *wire = dynamic_cast<const QEBWire *>(wires->GetDomain(index));

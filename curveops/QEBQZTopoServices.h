@@ -53,7 +53,8 @@ public:
                               QEBRawCollint &curve_orientations);
     /// Appends new copies of those curves. `data` must be given.
     static HRESULT GetPCurves(int version, QEBGeoFactory *factory, QEBTopData *data, QEBWire *wire,
-                              QEBSurface *surface, QEBListPtrQEBGeometry &curves, QEBRawCollint &orientations);
+                              QEBSurface *surface, QEBListPtrQEBGeometry &curves,
+                              QEBRawCollint &orientations);
     /// One form over the lists of `GetPCurves`, with a parameter from 0; backwards for a negative
     /// `orientation`. In `fit_mode` 3 it closes whatever gaps the curves leave. The caller deletes it.
     static HRESULT CreateNurbsMultiForm(QEBGeoFactory *factory, QEBSurface *surface, int orientation,
@@ -89,6 +90,6 @@ public:
     /// The parallels of the wires of a body within the skin `support`, to their right for a positive
     /// distance; `corner` is an `offset_corner`. `data` must be given. E_FAIL for a parallel that is deeper
     /// than a radius of curvature, loses an edge, or comes nearer to its wire than the distance.
-    static HRESULT Offset(QEBGeoFactory *factory, QEBTopData *data, QEBBody *wires, QEBBody *support, int corner,
-                          double distance, QEBBody **offset);
+    static HRESULT Offset(QEBGeoFactory *factory, QEBTopData *data, QEBBody *wires, QEBBody *support,
+                          int corner, double distance, QEBBody **offset);
 };

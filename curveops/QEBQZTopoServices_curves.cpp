@@ -56,7 +56,8 @@ HRESULT QEBQZTopoServices::GetPCurves(int, QEBGeoFactory *factory, QEBTopData *d
         return E_INVALIDARG;
     QEBListPtrQEBGeometry edges, originals;
     QEBRawCollint edge_orientations, curve_orientations;
-    if (const HRESULT status = GetPCurves(wire, surface, edges, edge_orientations, originals, curve_orientations);
+    if (const HRESULT status =
+            GetPCurves(wire, surface, edges, edge_orientations, originals, curve_orientations);
         status != S_OK)
         return status;
     return host_status([&] {
@@ -132,7 +133,8 @@ void QEBQZTopoServices::GetEndPoints(QEBPCurve *curve, double start[2], double e
 void QEBQZTopoServices::GetEndPoints(QEBWire *wire, QEBSurface *surface, double start[2], double end[2]) {
     if (!is_usable(wire) || !surface)
         return;
-    const QEBMathTransformation2D onto = surface->GetMathPlane().ProjectionFrom(wire->GetSurface()->GetMathPlane());
+    const QEBMathTransformation2D onto =
+        surface->GetMathPlane().ProjectionFrom(wire->GetSurface()->GetMathPlane());
     std::ignore = in_host_context([&] {
         const QEBSurParam first = wire->GetEdge(1)->GetStart();
         const QEBSurParam last = wire->IsClosed() ? first : wire->GetEdge(wire->GetNumberOfEdges())->GetEnd();

@@ -20,8 +20,12 @@ bool is_on_circle(const curve_window &window) { return window.carrier.IsKindOf(Q
 bool is_external(const curve_window &window) {
     return window.carrier.IsA(QEBQZExternalLine_Type) || window.carrier.IsA(QEBQZExternalCircle_Type);
 }
-const QEBQZLine *line_of(const curve_window &window) { return static_cast<const QEBQZLine *>(&window.carrier); }
-const QEBQZCircle *circle_of(const curve_window &window) { return static_cast<const QEBQZCircle *>(&window.carrier); }
+const QEBQZLine *line_of(const curve_window &window) {
+    return static_cast<const QEBQZLine *>(&window.carrier);
+}
+const QEBQZCircle *circle_of(const curve_window &window) {
+    return static_cast<const QEBQZCircle *>(&window.carrier);
+}
 
 double distance_to_carrier(const curve_window &window, const QEBQZMathPoint &point) {
     double param = 0;
@@ -62,11 +66,14 @@ private:
             if (count == SAME_LINE || lines_run_together(count == 0))
                 return false;
         } else if (is_on_line(first())) {
-            IntersectionCirLine(circle_of(second()), line_of(first()), count, on_second, on_first, &options_.tolerance);
+            IntersectionCirLine(circle_of(second()), line_of(first()), count, on_second, on_first,
+                                &options_.tolerance);
         } else if (is_on_line(second())) {
-            IntersectionCirLine(circle_of(first()), line_of(second()), count, on_first, on_second, &options_.tolerance);
+            IntersectionCirLine(circle_of(first()), line_of(second()), count, on_first, on_second,
+                                &options_.tolerance);
         } else {
-            IntersectionCirCir(circle_of(first()), circle_of(second()), count, on_first, on_second, &options_.tolerance);
+            IntersectionCirCir(circle_of(first()), circle_of(second()), count, on_first, on_second,
+                               &options_.tolerance);
             if (count == SAME_CIRCLE)
                 return false;
         }
@@ -82,18 +89,23 @@ private:
     /// A solve leaves collinear lines a little apart.
     bool lines_run_together(bool are_parallel) const {
         const auto lies_along = [&](const curve_window &window, const curve_window &other) {
-            return distance_to_carrier(other, window.carrier.PointAt(window.limits.low)) <= options_.tolerance &&
-                   distance_to_carrier(other, window.carrier.PointAt(window.limits.high)) <= options_.tolerance;
+            return distance_to_carrier(other, window.carrier.PointAt(window.limits.low)) <=
+                       options_.tolerance &&
+                   distance_to_carrier(other, window.carrier.PointAt(window.limits.high)) <=
+                       options_.tolerance;
         };
         if (!options_.is_bounded)
-            return are_parallel && distance_to_carrier(first(), line_of(second())->GetOrigin()) <= options_.tolerance;
+            return are_parallel &&
+                   distance_to_carrier(first(), line_of(second())->GetOrigin()) <= options_.tolerance;
         return std::abs(line_of(first())->GetDirection() ^ line_of(second())->GetDirection()) <= flat_sine &&
                (lies_along(first(), second()) || lies_along(second(), first()));
     }
 
     /// The tolerance in the parameter of a window.
     double slack_of(const curve_window &window) const {
-        return is_on_line(window) ? options_.tolerance : std::max(options_.angular_tolerance, options_.tolerance / circle_of(window)->GetRadius());
+        return is_on_line(window) ? options_.tolerance
+                                  : std::max(options_.angular_tolerance,
+                                             options_.tolerance / circle_of(window)->GetRadius());
     }
 
     bool bring_into(const curve_window &window, double &param) const {
@@ -106,7 +118,8 @@ private:
         return is_within;
     }
 
-    /// Where curves meet at a flat angle, an end of one can lie on the other far from where their carriers meet.
+    /// Where curves meet at a flat angle, an end of one can lie on the other far from where their carriers
+    /// meet.
     void add_touching_ends() {
         for (const std::size_t side : {0U, 1U}) {
             const curve_window &window = *windows_[side], &other = *windows_[1 - side];
@@ -114,11 +127,14 @@ private:
                 param_pair touch{};
                 touch[side] = end;
                 const QEBQZMathPoint place = window.carrier.PointAt(end);
-                if (other.carrier.EvalDistance(place, touch[1 - side]) > options_.tolerance || !bring_into(other, touch[1 - side]))
+                if (other.carrier.EvalDistance(place, touch[1 - side]) > options_.tolerance ||
+                    !bring_into(other, touch[1 - side]))
                     continue;
                 const auto is_same_contact = [&](const intersection &listed) {
-                    const double at = is_on_circle(window) ? nearest_repeat(listed.start[side], end, QEB2PI) : listed.start[side];
-                    return distance_to_carrier(other, window.carrier.PointAt((at + end) / 2)) <= 2 * options_.tolerance;
+                    const double at = is_on_circle(window) ? nearest_repeat(listed.start[side], end, QEB2PI)
+                                                           : listed.start[side];
+                    return distance_to_carrier(other, window.carrier.PointAt((at + end) / 2)) <=
+                           2 * options_.tolerance;
                 };
                 if (std::ranges::none_of(found_, is_same_contact))
                     found_.push_back({touch});
@@ -136,15 +152,19 @@ private:
 
     std::vector<intersection> common_stretches() const {
         const double slack = slack_of(first());
-        const double low[2] = {first().limits.low, second().limits.low}, high[2] = {first().limits.high, second().limits.high};
+        const double low[2] = {first().limits.low, second().limits.low},
+                     high[2] = {first().limits.high, second().limits.high};
         QEBRawColldouble on_first, on_second;
         IntersectionCurveCurve(first().carrier, second().carrier, low, high, on_first, on_second, slack);
         std::vector<intersection> stretches;
         for (int i = 1; i < on_first.Size(); i += 2) {
             const auto within_windows = [&](int index) {
-                return param_pair{std::clamp(on_first[index], low[0], high[0]), std::clamp(on_second[index], low[1], high[1])};
+                return param_pair{std::clamp(on_first[index], low[0], high[0]),
+                                  std::clamp(on_second[index], low[1], high[1])};
             };
-            stretches.push_back({within_windows(i), on_first[i + 1] - on_first[i] > slack ? std::optional(within_windows(i + 1)) : std::nullopt});
+            stretches.push_back({within_windows(i), on_first[i + 1] - on_first[i] > slack
+                                                        ? std::optional(within_windows(i + 1))
+                                                        : std::nullopt});
         }
         std::ranges::sort(stretches, {}, &intersection::start);
         return stretches;
@@ -162,9 +182,12 @@ void join_across_seam(std::vector<intersection> &found, const curve_window &seco
     for (std::size_t i = found.size(); i-- > 1;) {
         intersection &before = found[i - 1];
         const intersection &after = found[i];
-        if (!before.end || !after.end || second.carrier.PointAt((*before.end)[1]).DistanceTo(second.carrier.PointAt(after.start[1])) > 2 * tolerance)
+        if (!before.end || !after.end ||
+            second.carrier.PointAt((*before.end)[1]).DistanceTo(second.carrier.PointAt(after.start[1])) >
+                2 * tolerance)
             continue;
-        before.end = {(*after.end)[0], (*after.end)[1] + std::round(((*before.end)[1] - after.start[1]) / period) * period};
+        before.end = {(*after.end)[0],
+                      (*after.end)[1] + std::round(((*before.end)[1] - after.start[1]) / period) * period};
         found.erase(found.begin() + static_cast<std::ptrdiff_t>(i));
     }
 }
@@ -175,11 +198,14 @@ bool are_two_curves(const QEBQZCurveH &first, const QEBQZCurveH &second) {
     return is_live_curve(first) && is_live_curve(second) && first->GetSupport() != second->GetSupport();
 }
 
-std::optional<std::vector<intersection>> all_intersections(const curve_window &first, const curve_window &second, const intersection_options &options) {
+std::optional<std::vector<intersection>> all_intersections(const curve_window &first,
+                                                           const curve_window &second,
+                                                           const intersection_options &options) {
     if ((is_on_line(first) || is_on_circle(first)) && (is_on_line(second) || is_on_circle(second))) {
         // The support of an arc has limits of its own.
         intersection_options asked = options;
-        asked.is_bounded = options.is_bounded || &first.curve != &first.carrier || &second.curve != &second.carrier;
+        asked.is_bounded =
+            options.is_bounded || &first.curve != &first.carrier || &second.curve != &second.carrier;
         // The windows of external geometry are in a parameter that the closed forms do not know.
         closed_form pair(first, second, asked);
         if (!(is_external(first) || is_external(second)) || !(asked.is_bounded || pair.share_carrier()))
@@ -193,7 +219,8 @@ std::optional<std::vector<intersection>> all_intersections(const curve_window &f
 
 } // namespace sketch_solver
 
-HRESULT EvalIntersection(const QEBQZCurveH &first, const QEBQZCurveH &second, QEBRawColldouble &params1, QEBRawColldouble &params2, QEBRawCollint &kinds, int bounded,
+HRESULT EvalIntersection(const QEBQZCurveH &first, const QEBQZCurveH &second, QEBRawColldouble &params1,
+                         QEBRawColldouble &params2, QEBRawCollint &kinds, int bounded,
                          const double *tolerance, const double *angular_tolerance) {
     using namespace sketch_solver;
     params1.RemoveAll();

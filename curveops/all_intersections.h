@@ -15,6 +15,7 @@ struct intersection_options {
 bool are_two_curves(const QEBQZCurveH &first, const QEBQZCurveH &second);
 
 /// Lines and circles in closed form, all else through the host. Empty when that fails.
-std::optional<std::vector<intersection>> all_intersections(const curve_window &first, const curve_window &second, const intersection_options &options);
+std::optional<std::vector<intersection>>
+all_intersections(const curve_window &first, const curve_window &second, const intersection_options &options);
 
 } // namespace sketch_solver

@@ -19,7 +19,9 @@ std::optional<curve_window> window_of(const QEBQZCurve &curve) {
     return curve_window{curve, carrier, *limits};
 }
 
-std::optional<curve_window> support_window_of(const QEBQZCurve &curve) { return window_of(*curve.GetSupport().Get()); }
+std::optional<curve_window> support_window_of(const QEBQZCurve &curve) {
+    return window_of(*curve.GetSupport().Get());
+}
 
 curve_foot foot_on(const QEBQZCurve &curve, const QEBQZMathPoint &point) {
     double coordinates[2], param = 0;
@@ -38,7 +40,8 @@ QEBQZMathVector velocity_at(const QEBQZCurve &curve, double param) {
     return QEBQZMathVector(velocity);
 }
 
-bool solve_on(const QEBQZCurve &first, const QEBQZCurve &second, QEBQZNewtonFunction &&function, double allowed, param_pair &params) {
+bool solve_on(const QEBQZCurve &first, const QEBQZCurve &second, QEBQZNewtonFunction &&function,
+              double allowed, param_pair &params) {
     const auto range1 = search_range::of(first), range2 = search_range::of(second);
     if (!range1 || !range2)
         return false;

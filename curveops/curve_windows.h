@@ -39,19 +39,22 @@ curve_foot foot_on(const QEBQZCurve &curve, const QEBQZMathPoint &point);
 QEBQZMathVector velocity_at(const QEBQZCurve &curve, double param);
 
 /// Each of two directions or its opposite, so that `way` lies in the sector between them.
-inline std::array<QEBQZMathDirection, 2> legs_towards(const QEBQZMathDirection &first, const QEBQZMathDirection &second, const QEBQZMathVector &way) {
+inline std::array<QEBQZMathDirection, 2>
+legs_towards(const QEBQZMathDirection &first, const QEBQZMathDirection &second, const QEBQZMathVector &way) {
     const double sine = first ^ second;
     return {(way ^ second) * sine < 0 ? -first : first, (first ^ way) * sine < 0 ? -second : second};
 }
 
 /// How far `point` lies to the left of a curve, seen from `foot`.
-inline double distance_to_the_left(const QEBQZCurve &curve, const curve_foot &foot, const QEBQZMathPoint &point) {
+inline double distance_to_the_left(const QEBQZCurve &curve, const curve_foot &foot,
+                                   const QEBQZMathPoint &point) {
     return QEBQZMathDirection(velocity_at(curve, foot.param)) ^ (point - foot.point);
 }
 
 /// Brings a function of the parameters of two curves to zero, from `params` and into them. False when the
 /// search fails or leaves a value above `allowed`.
-bool solve_on(const QEBQZCurve &first, const QEBQZCurve &second, QEBQZNewtonFunction &&function, double allowed, param_pair &params);
+bool solve_on(const QEBQZCurve &first, const QEBQZCurve &second, QEBQZNewtonFunction &&function,
+              double allowed, param_pair &params);
 
 /// The closed forms answer in the parameter of a plain line or circle; an external one has its host's.
 double own_parameter(const QEBQZCurve &carrier, double plain);

@@ -79,7 +79,8 @@ std::vector<double> ellipse_extremes(const QEBQZEllipseH &ellipse, const QEBQZMa
     const QEBQZMathDirection &axis = ellipse->GetDirection();
     const double ahead = std::atan2(ellipse->GetMinorRadius() * (axis ^ direction),
                                     ellipse->GetMajorRadius() * (axis * direction));
-    return {own_parameter(*ellipse.Get(), within_turn(ahead)), own_parameter(*ellipse.Get(), within_turn(ahead + QEBPI))};
+    return {own_parameter(*ellipse.Get(), within_turn(ahead)),
+            own_parameter(*ellipse.Get(), within_turn(ahead + QEBPI))};
 }
 
 /// The samples at which a curve turns back along `direction`; its two ends if it never does.
@@ -192,7 +193,8 @@ measure EvalDistancePointCurve(const operand &point, const operand &curve) {
     if (!initial && curve.support->IsKindOf(QEBQZCurveBd_Type))
         result.distance = curve.support->EvalDistance(point.position, result.params[1]);
     else
-        result.status = curve.support->GetParamAtPoint(1, coordinates, initial, &result.distance, &result.params[1], nullptr);
+        result.status = curve.support->GetParamAtPoint(1, coordinates, initial, &result.distance,
+                                                       &result.params[1], nullptr);
     return result;
 }
 
@@ -212,7 +214,8 @@ measure EvalDistanceLineLine(const operand &first, const operand &second) {
     } else {
         int count = 0;
         result.status = IntersectionLineLine(line1, line2, count, result.params[0], result.params[1]);
-        result.params = {own_parameter(*line1.Get(), result.params[0]), own_parameter(*line2.Get(), result.params[1])};
+        result.params = {own_parameter(*line1.Get(), result.params[0]),
+                         own_parameter(*line2.Get(), result.params[1])};
     }
     return result;
 }
@@ -345,7 +348,8 @@ measure search_everywhere(const operand &first, const operand &second) {
 /// The least distance by the host's own measure, which minds corners and the smallest waves.
 measure EvalDistanceBodies(const operand &first, const operand &second) {
     if (first.kind == shape::point)
-        return EvalDistancePointCurve(first, {second.kind, second.position, second.curve, second.support, std::nullopt});
+        return EvalDistancePointCurve(
+            first, {second.kind, second.position, second.curve, second.support, std::nullopt});
     const auto window1 = window_of(*first.support.Get()), window2 = window_of(*second.support.Get());
     place_pair nearest;
     const auto search = [&] {
@@ -354,13 +358,16 @@ measure EvalDistanceBodies(const operand &first, const operand &second) {
     };
     if (!window1 || !window2 || !in_host_context(search))
         return {E_FAIL};
-    return {S_OK, distance_from_square(nearest.gap() * nearest.gap()), {nearest.first.param, nearest.second.param}};
+    return {S_OK,
+            distance_from_square(nearest.gap() * nearest.gap()),
+            {nearest.first.param, nearest.second.param}};
 }
 
 // ==== Dispatch ====
 
 bool is_chain(const operand &geometry) {
-    return !geometry.curve.IsNull() && (geometry.curve->IsKindOf(QEBQZCCVBd_Type) || geometry.curve->IsKindOf(QEBQZPolylineBd_Type));
+    return !geometry.curve.IsNull() &&
+           (geometry.curve->IsKindOf(QEBQZCCVBd_Type) || geometry.curve->IsKindOf(QEBQZPolylineBd_Type));
 }
 
 /// The shape of `first` does not come after that of `second`.
@@ -380,7 +387,8 @@ measure measure_ordered(const operand &first, const operand &second, const doubl
                                          : EvalDistanceCircleCircle(first, second);
     if (first.help || second.help)
         return search_from_help(first, second);
-    return second.kind == shape::other_curve ? EvalDistanceBodies(first, second) : search_everywhere(first, second);
+    return second.kind == shape::other_curve ? EvalDistanceBodies(first, second)
+                                             : search_everywhere(first, second);
 }
 
 } // namespace
@@ -392,7 +400,9 @@ HRESULT EvalDistance(const QEBQZGeometryH &first, const QEBQZGeometryH &second, 
     param1 = param2 = 0;
     if (!operand1 || !operand2)
         return E_INVALIDARG;
-    if (std::ranges::any_of(std::array{operand1->curve, operand2->curve}, [](const QEBQZCurveH &curve) { return !curve.IsNull() && !support_window_of(*curve.Get()); }))
+    if (std::ranges::any_of(std::array{operand1->curve, operand2->curve}, [](const QEBQZCurveH &curve) {
+            return !curve.IsNull() && !support_window_of(*curve.Get());
+        }))
         return E_FAIL;
 
     const bool is_exchanged = operand2->kind < operand1->kind;

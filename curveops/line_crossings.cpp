@@ -10,14 +10,16 @@
 namespace sketch_solver {
 namespace {
 
-std::vector<double> on_line(const QEBQZLine &line, const QEBQZMathPoint &origin, const QEBQZMathDirection &direction) {
+std::vector<double> on_line(const QEBQZLine &line, const QEBQZMathPoint &origin,
+                            const QEBQZMathDirection &direction) {
     double param = 0, way = 0;
     if (ProjectPointOnLine(line.GetOrigin(), line.GetDirection(), origin, direction, param, way) != 1)
         return {};
     return {own_parameter(line, param)};
 }
 
-std::vector<double> on_ellipse(const QEBQZEllipse &ellipse, const QEBQZMathPoint &origin, const QEBQZMathDirection &direction) {
+std::vector<double> on_ellipse(const QEBQZEllipse &ellipse, const QEBQZMathPoint &origin,
+                               const QEBQZMathDirection &direction) {
     // Across the line, the ellipse swings by `reach` about its centre.
     const double major = ellipse.GetMajorRadius() * (direction ^ ellipse.GetDirection());
     const double minor = ellipse.GetMinorRadius() * (direction * ellipse.GetDirection());
@@ -31,7 +33,8 @@ std::vector<double> on_ellipse(const QEBQZEllipse &ellipse, const QEBQZMathPoint
     return {own(peak - std::acos(aside / reach)), own(peak + std::acos(aside / reach))};
 }
 
-std::optional<std::vector<double>> on_any_curve(const curve_window &window, const QEBQZMathPoint &origin, const QEBQZMathDirection &direction) {
+std::optional<std::vector<double>> on_any_curve(const curve_window &window, const QEBQZMathPoint &origin,
+                                                const QEBQZMathDirection &direction) {
     std::optional<QEBPLine> line;
     if (!in_host_context([&] { line.emplace(to_host(origin), to_host(origin + direction)); }))
         return std::nullopt;
@@ -50,7 +53,9 @@ std::optional<std::vector<double>> on_any_curve(const curve_window &window, cons
 
 } // namespace
 
-std::optional<std::vector<line_crossing>> line_crossings(const curve_window &window, const QEBQZMathPoint &origin, const QEBQZMathDirection &direction) {
+std::optional<std::vector<line_crossing>> line_crossings(const curve_window &window,
+                                                         const QEBQZMathPoint &origin,
+                                                         const QEBQZMathDirection &direction) {
     std::optional<std::vector<double>> params;
     if (window.curve.IsKindOf(QEBQZLine_Type))
         params = on_line(static_cast<const QEBQZLine &>(window.curve), origin, direction);
@@ -68,7 +73,8 @@ std::optional<std::vector<line_crossing>> line_crossings(const curve_window &win
         if (std::abs(direction ^ (point - origin)) <= 2 * QEBQZTolerance::GetResolution())
             crossings.push_back({param, (point - origin) * direction, point});
     }
-    std::ranges::stable_sort(crossings, {}, [](const line_crossing &crossing) { return std::abs(crossing.way); });
+    std::ranges::stable_sort(crossings, {},
+                             [](const line_crossing &crossing) { return std::abs(crossing.way); });
     return crossings;
 }
 

@@ -35,7 +35,9 @@ struct rational_arc {
 
 double angle_of(QEBMathVector2D direction) { return std::atan2(direction.v, direction.u); }
 
-int orientation_of(QEBMathVector2D first, QEBMathVector2D second) { return first.Cross(second) < 0.0 ? -1 : 1; }
+int orientation_of(QEBMathVector2D first, QEBMathVector2D second) {
+    return first.Cross(second) < 0.0 ? -1 : 1;
+}
 
 /// The arc lies `half` to either side of a parameter that is `-vertex` for the orientation 1.
 QEBCrvLimits limits_about(double vertex, double half, int orientation) {
@@ -50,7 +52,8 @@ conic_arc elliptic(const rational_arc &arc) {
     const int orientation = orientation_of(first, second);
     const auto [start, end] = limits_about(vertex, std::acos(arc.weight), orientation);
     if (major - minor > CIRCULAR * major)
-        return {std::make_unique<QEBPEllipse>(arc.centre(), angle_of(axis), major, minor, start, end), orientation};
+        return {std::make_unique<QEBPEllipse>(arc.centre(), angle_of(axis), major, minor, start, end),
+                orientation};
     return {std::make_unique<QEBPCircle>(arc.centre(), major, angle_of(axis) + start, angle_of(axis) + end),
             orientation};
 }
@@ -115,12 +118,14 @@ std::array<double, 3> solved(std::array<linear_equation, 3> rows) {
 
 // With the ends at (-1, 0) and (1, 0), every conic through them is x^2 + b x y + c y^2 + e y = 1, and each
 // condition is linear in b, c and e.
-conic_arc conic_through(QEBSurParam start, QEBSurParam end, const std::array<conic_condition, 3> &conditions) {
+conic_arc conic_through(QEBSurParam start, QEBSurParam end,
+                        const std::array<conic_condition, 3> &conditions) {
     const QEBSurParam middle = (start + end) * 0.5;
     const QEBMathVector2D half_chord = (end - start) * 0.5;
     host_require(half_chord.Norm() > QEBEpsg, "the ends of the conic coincide");
     const auto local = [&](QEBMathVector2D vector) {
-        return QEBMathVector2D{half_chord.Dot(vector), half_chord.Cross(vector)} * (1.0 / half_chord.Dot(half_chord));
+        return QEBMathVector2D{half_chord.Dot(vector), half_chord.Cross(vector)} *
+               (1.0 / half_chord.Dot(half_chord));
     };
 
     std::array<linear_equation, 3> equations{};

@@ -56,7 +56,8 @@ struct spline_options {
 std::unique_ptr<QEBPSpline> spline_through(std::span<const spline_node> nodes, const spline_options &options);
 
 /// The second derivative that makes a curve of velocity `first` bend about the point at `to_centre` from it.
-inline QEBMathVector2D ComputeSecondDerivativeFromCurvature(QEBMathVector2D first, QEBMathVector2D to_centre) {
+inline QEBMathVector2D ComputeSecondDerivativeFromCurvature(QEBMathVector2D first,
+                                                            QEBMathVector2D to_centre) {
     return to_centre * (first.Dot(first) / to_centre.Dot(to_centre));
 }
 

@@ -101,7 +101,8 @@ double least_distance(const arc_part &part, QEBSurParam point) {
         return 0.0;
     // The first and the last arc go on beyond their hulls.
     const QEBCrvLimits own = part.curve->GetArcLimits(part.arc);
-    return part.limits.low < own.low || part.limits.high > own.high ? 0.0 : gap_between(*hull, {point, point});
+    return part.limits.low < own.low || part.limits.high > own.high ? 0.0
+                                                                    : gap_between(*hull, {point, point});
 }
 
 } // namespace

@@ -176,7 +176,7 @@ public:
             last_ = found.end;
         if (found.is_stretch)
             add_stretch(found);
-        else if (rank_of(found.start) < rank_of(best_))
+        else if (std::pair(rank_of(found.start), found.start.t) < std::pair(rank_of(best_), best_.t))
             best_ = found.start;
     }
 
@@ -198,9 +198,9 @@ public:
     }
 
 private:
-    /// Less is better: a touch is best told by its point of contact.
-    static std::pair<bool, double> rank_of(const piece_places &place) {
-        return {!(std::abs(place.sine()) <= TOUCHING_SINE), place.gap()};
+    /// Less is better: a touch is best told by its point of contact. Gaps of mere rounding are equal.
+    std::pair<bool, double> rank_of(const piece_places &place) const {
+        return {!(std::abs(place.sine()) <= TOUCHING_SINE), std::max(place.gap(), 1e-6 * tolerance_)};
     }
 
     bool are_one(QEBSurParam one, QEBSurParam other) const { return (one - other).Norm() <= 2 * tolerance_; }
@@ -268,9 +268,10 @@ place_pair nearest_places(std::span<const QEBCurveRange> first, std::span<const 
         second_pieces.for_each_near(one.start, least_gap, [&](const curve_piece &other) {
             consider(piece_pair(one, other).from_first(one.low));
         });
-    first_pieces.for_each_near_pair(second_pieces, least_gap, [&](const curve_piece &one, const curve_piece &other) {
-        piece_pair(one, other).for_each_approach(consider);
-    });
+    first_pieces.for_each_near_pair(second_pieces, least_gap,
+                                    [&](const curve_piece &one, const curve_piece &other) {
+                                        piece_pair(one, other).for_each_approach(consider);
+                                    });
     return nearest;
 }
 

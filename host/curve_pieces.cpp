@@ -103,7 +103,8 @@ void append_pieces(const arc_part &part, std::vector<curve_piece> &pieces) {
     const int steps = std::max(1, part.curve->GetLeastPieces(part.arc));
     piece_end from = cutter.end_at(part.limits.low);
     for (int step = 1; step <= steps; ++step) {
-        const piece_end to = cutter.end_at(std::lerp(part.limits.low, part.limits.high, double(step) / steps));
+        const piece_end to =
+            cutter.end_at(std::lerp(part.limits.low, part.limits.high, double(step) / steps));
         cutter.halve_until_straight(from, to, MOST_HALVINGS);
         from = to;
     }

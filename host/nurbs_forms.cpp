@@ -52,8 +52,8 @@ public:
 
 private:
     template <class Function>
-    void halve_until_near(const Function &function, const QEBCrvEvaluation &start, const QEBCrvEvaluation &end,
-                          double high, double allowed, int halvings_left) {
+    void halve_until_near(const Function &function, const QEBCrvEvaluation &start,
+                          const QEBCrvEvaluation &end, double high, double allowed, int halvings_left) {
         const double low = last_knot(), middle = std::midpoint(low, high);
         const QEBQuinticArc arc = QEBHermiteArc(start, end, high - low);
         const double rounding = 1e-14 * (start.point.Norm() + end.point.Norm());
@@ -82,7 +82,8 @@ std::vector<arc_part> substantial_arcs(const QEBCurveRange &range) {
     const auto is_sliver = [&](const arc_part &part) {
         const auto [low, high] = part.limits;
         return parts.size() > 1 &&
-               (high - low) * part.curve->EvalOnArc(part.arc, std::midpoint(low, high)).first.Norm() < SHORTEST_ARC;
+               (high - low) * part.curve->EvalOnArc(part.arc, std::midpoint(low, high)).first.Norm() <
+                   SHORTEST_ARC;
     };
     if (is_sliver(parts.back()))
         parts.pop_back();
@@ -109,7 +110,8 @@ QEBFrFNurbsMultiForm part_of_spline(const QEBPSpline &spline, QEBCrvLimits limit
 
 bool is_smooth_after(const QEBPSpline &spline, int arc, double tolerance) {
     const QEBCrvLimits before = spline.GetArcLimits(arc), after = spline.GetArcLimits(arc + 1);
-    const QEBCrvEvaluation left = spline.EvalOnArc(arc, before.high), right = spline.EvalOnArc(arc + 1, after.low);
+    const QEBCrvEvaluation left = spline.EvalOnArc(arc, before.high),
+                           right = spline.EvalOnArc(arc + 1, after.low);
     const double duration = std::max(before.high - before.low, after.high - after.low);
     return (right.first - left.first).Norm() * duration <= tolerance &&
            (right.second - left.second).Norm() * duration * duration / 2 <= tolerance;

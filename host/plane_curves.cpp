@@ -170,9 +170,9 @@ QEBPSpline::QEBPSpline(std::vector<double> knots, std::vector<QEBQuinticArc> arc
     for (std::size_t arc = 0; arc < _arcs.size(); ++arc) {
         host_require(_knots[arc] < _knots[arc + 1], "knots must rise");
         host_require(std::ranges::all_of(_arcs[arc], std::mem_fn(&QEBSurParam::IsFinite)),
-                "a control point is not finite");
+                     "a control point is not finite");
         host_require(arc == 0 || (_arcs[arc].front() - _arcs[arc - 1].back()).Norm() <= QEBSqrtEpsg,
-                "the arcs of a spline must meet");
+                     "the arcs of a spline must meet");
     }
 }
 

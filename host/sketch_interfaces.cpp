@@ -33,11 +33,18 @@ QEBIGeometryOwner::~QEBIGeometryOwner() = default;
 
 HRESULT IPQCurve2D::GetParamExtents(double *, double *) const { return E_NOTIMPL; }
 HRESULT IPQCurve2D::GetRangeBox(double *, double *) const { return E_NOTIMPL; }
-HRESULT IPQCurve2D::GetParamAtPoint(unsigned long, const double *, const double *, double *, double *, unsigned long *) const { return E_NOTIMPL; }
+HRESULT IPQCurve2D::GetParamAtPoint(unsigned long, const double *, const double *, double *, double *,
+                                    unsigned long *) const {
+    return E_NOTIMPL;
+}
 HRESULT IPQCurve2D::GetPointAtParam(unsigned long, const double *, double *) const { return E_NOTIMPL; }
 HRESULT IPQCurve2D::GetTangent(unsigned long, const double *, double *) const { return E_NOTIMPL; }
-HRESULT IPQCurve2D::GetCurvature(unsigned long, const double *, double *, double *) const { return E_NOTIMPL; }
-HRESULT IPQCurve2D::GetDerivatives(unsigned long, const double *, double *, double *, double *) const { return E_NOTIMPL; }
+HRESULT IPQCurve2D::GetCurvature(unsigned long, const double *, double *, double *) const {
+    return E_NOTIMPL;
+}
+HRESULT IPQCurve2D::GetDerivatives(unsigned long, const double *, double *, double *, double *) const {
+    return E_NOTIMPL;
+}
 HRESULT IPQCurve2D::GetParamAtLength(double, double, double *) const { return E_NOTIMPL; }
 HRESULT IPQCurve2D::GetLengthAtParam(double, double, double *) const { return E_NOTIMPL; }
 HRESULT IPQCurve2D::GetContinuity(unsigned long *) const { return E_NOTIMPL; }

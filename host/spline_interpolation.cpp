@@ -203,7 +203,8 @@ private:
 
 } // namespace
 
-std::unique_ptr<QEBPSpline> spline_through(std::span<const spline_node> nodes, const spline_options &options) {
+std::unique_ptr<QEBPSpline> spline_through(std::span<const spline_node> nodes,
+                                           const spline_options &options) {
     host_require(nodes.size() >= (options.is_closed ? 3U : 2U), "a spline has too few points");
     return interpolation(nodes, options).spline();
 }

@@ -61,21 +61,25 @@ public:
             for (const form &part : bridges[i])
                 edges.push_back(std::make_unique<QEBEdge>(range_of(part), 1));
         }
-        auto parallel = std::make_unique<QEBWire>(std::move(edges), wire_.IsClosed() ? QEBWire::Closed : QEBWire::Open,
-                                                  2 * tolerance_);
+        auto parallel = std::make_unique<QEBWire>(
+            std::move(edges), wire_.IsClosed() ? QEBWire::Closed : QEBWire::Open, 2 * tolerance_);
         require_distance_kept(*parallel);
         return parallel;
     }
 
 private:
-    static QEBCurveRange range_of(const form &whole) { return {&whole.GetCurve(), whole.GetMaxExtremities()}; }
+    static QEBCurveRange range_of(const form &whole) {
+        return {&whole.GetCurve(), whole.GetMaxExtremities()};
+    }
 
     /// The parallels of the arcs of one edge, in the sense of the wire.
     std::vector<form> offset_arcs(const QEBEdge &edge) const {
         const double left = left_ * edge.GetOrientation(), period = edge.GetCurve()->GetPeriod();
         std::vector<form> parallels;
         for (const arc_part &part : arcs_of(edge.GetRange())) {
-            const auto function = [&](double t) { return offset_of(part.curve->EvalOnArc(part.arc, t), left); };
+            const auto function = [&](double t) {
+                return offset_of(part.curve->EvalOnArc(part.arc, t), left);
+            };
             form &parallel = parallels.emplace_back(form::Fit(function, part.limits, tolerance_));
             if (period > 0.0)
                 parallel.ChangeParametricSpace({0.0, (part.limits.high - part.limits.low) / period * QEB2PI});
@@ -89,7 +93,9 @@ private:
 
     void offset_smooth_runs() {
         std::vector<form> run;
-        const auto finish_run = [&] { runs_.push_back(form::Concatenate(std::exchange(run, {}), 2 * tolerance_)); };
+        const auto finish_run = [&] {
+            runs_.push_back(form::Concatenate(std::exchange(run, {}), 2 * tolerance_));
+        };
         for (int index = 1; index <= wire_.GetNumberOfEdges(); ++index) {
             for (form &parallel : offset_arcs(*wire_.GetEdge(index))) {
                 if (!run.empty() && !is_smooth(run.back(), parallel))

@@ -27,7 +27,9 @@ QEBQZCurveH no_support() {
 } // namespace
 
 QEBQZArcBd::QEBQZArcBd(const QEBQZObjectH &work_set)
-    : QEBQZCurveBd(work_set), _parents(*this, {parent_slots::point_slot, parent_slots::point_slot, parent_slots::curve_slot}, "QEBQZArcBd") {
+    : QEBQZCurveBd(work_set),
+      _parents(*this, {parent_slots::point_slot, parent_slots::point_slot, parent_slots::curve_slot},
+               "QEBQZArcBd") {
     _support = no_support();
 }
 
@@ -37,7 +39,8 @@ const QEBQZType &QEBQZArcBd::Type() const { return QEBQZArcBd_Type; }
 
 // ==== Parents ====
 
-HRESULT QEBQZArcBd::Create(const QEBQZCurveBdH &support, const QEBQZCartesianPointH &start, const QEBQZCartesianPointH &end) {
+HRESULT QEBQZArcBd::Create(const QEBQZCurveBdH &support, const QEBQZCartesianPointH &start,
+                           const QEBQZCartesianPointH &end) {
     // Copies, since a notice may make the host drop its own handles.
     const QEBQZGeometryH self(this), curve = support, first = start, second = end;
     if (!is_in_open_model(*this) || !is_bounded_curve(curve) || !is_point(first) || !is_point(second) ||
@@ -65,7 +68,8 @@ HRESULT QEBQZArcBd::SetCurve(const QEBQZCurveBdH &support) {
 
 HRESULT QEBQZArcBd::SetPoint(int end, const QEBQZCartesianPointH &point) {
     const QEBQZElementH self(this); // A notice may make the host drop its own handle.
-    const HRESULT status = is_live(point) ? _parents.replace(end == 1 ? arc_start : arc_end, point) : E_INVALIDARG;
+    const HRESULT status =
+        is_live(point) ? _parents.replace(end == 1 ? arc_start : arc_end, point) : E_INVALIDARG;
     if (SUCCEEDED(status)) {
         _TakeLimitsFromPoints();
         _DefinitionChanged();
@@ -168,27 +172,31 @@ HRESULT QEBQZArcBd::GetResultGeometry(QEBPlane *plane, QEBGeometry *&geometry) c
     if (!range)
         return E_FAIL;
     if (carrier.IsKindOf(QEBQZConic_Type))
-        return static_cast<const QEBQZConic &>(carrier).GetResultGeometry(plane, geometry, range->low, range->high);
+        return static_cast<const QEBQZConic &>(carrier).GetResultGeometry(plane, geometry, range->low,
+                                                                          range->high);
     return make_result_geometry(plane, geometry, [&](QEBGeoFactory &factory) -> QEBPCurve * {
         if (carrier.IsKindOf(QEBQZLine_Type))
             return factory.CreatePLine(plane, to_host(PointAt(range->low)), to_host(PointAt(range->high)));
         const host_view view(carrier, *range);
         if (!carrier.IsKindOf(QEBQZPCurve_Type))
-            return factory.CreateCopy(plane, QEBFrFNurbsMultiForm::Fit(view.range(), factory.GetResolution()).GetCurve());
+            return factory.CreateCopy(
+                plane, QEBFrFNurbsMultiForm::Fit(view.range(), factory.GetResolution()).GetCurve());
         QEBPCurve *copy = factory.CreateCopy(plane, *view.range().curve);
         copy->SetLimits(*range);
         return copy;
     });
 }
 
-void QEBQZArcBd::ParametricEvaluator(const double &param, double *point, double *first, double *second, double *third) const {
+void QEBQZArcBd::ParametricEvaluator(const double &param, double *point, double *first, double *second,
+                                     double *third) const {
     if (_trial)
         write_optional(_trial->at(param), point, first, second, third);
     else
         QEBQZCurveBd::ParametricEvaluator(param, point, first, second, third);
 }
 
-HRESULT QEBQZArcBd::GetDiscontinuityData(unsigned long index, int side, double *param, double *point, double *first, double *second) const {
+HRESULT QEBQZArcBd::GetDiscontinuityData(unsigned long index, int side, double *param, double *point,
+                                         double *first, double *second) const {
     const HRESULT status = QEBQZCurveBd::GetDiscontinuityData(index, side, param, point, first, second);
     if (FAILED(status) || !_trial)
         return status;

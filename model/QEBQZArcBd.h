@@ -9,8 +9,8 @@ namespace sketch_solver {
 class moved_curve;
 }
 
-/// The part of another bounded curve, its support, between the feet of two points. On a closed circle, ellipse
-/// or composite curve it runs from the first to the second with the parameter.
+/// The part of another bounded curve, its support, between the feet of two points. On a closed circle,
+/// ellipse or composite curve it runs from the first to the second with the parameter.
 ///
 /// It owns none of its three parents. While it has no curve, its support is an erased one without shape.
 class SKETCH_SOLVER_EXPORT QEBQZArcBd : public QEBQZCurveBd {
@@ -20,7 +20,8 @@ public:
     const QEBQZType &Type() const override;
 
     /// E_INVALIDARG unless all three can be parents. The arc is not solved before `Compute` or a solve.
-    HRESULT Create(const QEBQZCurveBdH &support, const QEBQZCartesianPointH &start, const QEBQZCartesianPointH &end);
+    HRESULT Create(const QEBQZCurveBdH &support, const QEBQZCartesianPointH &start,
+                   const QEBQZCartesianPointH &end);
     /// S_FALSE for the curve that it lies on, E_NOTIMPL for another while that is alive.
     HRESULT SetCurve(const QEBQZCurveBdH &support);
     /// `end` is 1 for the start, anything else for the end. S_FALSE for the point that is there.
@@ -42,8 +43,10 @@ public:
     void GetData(double *data) const override;
     void PutData(const double *data) override;
     HRESULT GetResultGeometry(QEBPlane *plane, QEBGeometry *&geometry) const override;
-    void ParametricEvaluator(const double &param, double *point, double *first, double *second, double *third) const override;
-    HRESULT GetDiscontinuityData(unsigned long index, int side, double *param, double *point, double *first, double *second) const override;
+    void ParametricEvaluator(const double &param, double *point, double *first, double *second,
+                             double *third) const override;
+    HRESULT GetDiscontinuityData(unsigned long index, int side, double *param, double *point, double *first,
+                                 double *second) const override;
     HRESULT SetBegin(const QEBQZMathPoint &point) override;
     HRESULT SetEnd(const QEBQZMathPoint &point) override;
 

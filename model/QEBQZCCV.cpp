@@ -57,7 +57,8 @@ HRESULT QEBQZCCV::GetResultBody(QEBPlane *plane, QEBBody *&body, int freeze) con
         return E_INVALIDARG;
     QEBListPtrQEBGeometry curves;
     QEBRawCollint orientations;
-    const HRESULT status = QEBQZTopoServices::CreatePCurves(sketch_version_of(*this), *_form, plane->GetFactory(), plane, curves, orientations);
+    const HRESULT status = QEBQZTopoServices::CreatePCurves(sketch_version_of(*this), *_form,
+                                                            plane->GetFactory(), plane, curves, orientations);
     return FAILED(status) ? status : wire_of_temporaries(*plane, curves, IsClosed(), body, freeze);
 }
 
@@ -71,7 +72,8 @@ QEBQZCCV::Place QEBQZCCV::_WFromWs(double param) const {
     return {within, std::round((param - within) / (high - low))};
 }
 
-void QEBQZCCV::ParametricEvaluator(const double &param, double *point, double *first, double *second, double *third) const {
+void QEBQZCCV::ParametricEvaluator(const double &param, double *point, double *first, double *second,
+                                   double *third) const {
     const QEBCrvEvaluation at = _form ? _form->GetCurve().Eval(_WFromWs(param).param) : QEBCrvEvaluation();
     write_optional(at, point, first, second, third);
 }
@@ -82,7 +84,8 @@ double QEBQZCCV::EvalDistance(const QEBQZMathPoint &point, double &param) const 
     return distance;
 }
 
-HRESULT QEBQZCCV::GetParamAtPoint(unsigned long count, const double *points, const double *, double *distances, double *params, unsigned long *flags) const {
+HRESULT QEBQZCCV::GetParamAtPoint(unsigned long count, const double *points, const double *,
+                                  double *distances, double *params, unsigned long *flags) const {
     return QEBQZCurve::GetParamAtPoint(count, points, nullptr, distances, params, flags);
 }
 
@@ -100,7 +103,8 @@ QEBQZMathBox QEBQZCCV::GetBoundingBox_par(const double &from, const double &to) 
     else if (range.high < range.low)
         std::swap(range.low, range.high);
     QEBSurLimits box;
-    std::ignore = in_host_context([&] { box = QEBBoxOfCurve(*host_view(*this, range).range().curve, range); });
+    std::ignore =
+        in_host_context([&] { box = QEBBoxOfCurve(*host_view(*this, range).range().curve, range); });
     return {from_host(box.low), from_host(box.high)};
 }
 
@@ -114,14 +118,17 @@ HRESULT QEBQZCCV::GetParamExtents(double *low, double *high) const {
 }
 
 double QEBQZCCV::GetClosureTolerance() const {
-    return sketch_version_of(*this) >= host_closure_version ? GetModel()->GetTolResolutionGen2() : QEBQZTolerance::GetResolution();
+    return sketch_version_of(*this) >= host_closure_version ? GetModel()->GetTolResolutionGen2()
+                                                            : QEBQZTolerance::GetResolution();
 }
 
 int QEBQZCCV::IsClosed() const { return _form && _form->IsClosed(GetClosureTolerance()); }
 
 int QEBQZCCV::IsPeriodic() const { return IsClosed(); }
 
-double QEBQZCCV::GetPeriod() const { return _form ? _form->GetMaxExtremities().high - _form->GetMaxExtremities().low : 0; }
+double QEBQZCCV::GetPeriod() const {
+    return _form ? _form->GetMaxExtremities().high - _form->GetMaxExtremities().low : 0;
+}
 
 // ==== Length ====
 
@@ -135,7 +142,8 @@ HRESULT QEBQZCCV::GetLengthAtParam(double from, double to, double *length) const
         const auto [low, high] = _form->GetMaxExtremities();
         const Place start = _WFromWs(from), end = _WFromWs(to);
         const double turns = end.turns - start.turns;
-        *length = lengths.GetLengthFromParams(start.param, end.param) + (turns == 0 ? 0 : turns * lengths.GetLengthFromParams(low, high));
+        *length = lengths.GetLengthFromParams(start.param, end.param) +
+                  (turns == 0 ? 0 : turns * lengths.GetLengthFromParams(low, high));
     });
 }
 
@@ -153,7 +161,8 @@ HRESULT QEBQZCCV::GetParamAtLength(double from, double length, double *param) co
     });
 }
 
-HRESULT QEBQZCCV::GetDiscretisation(const double &from, const double &to, const double &sag, int *count, double **params, double **points) const {
+HRESULT QEBQZCCV::GetDiscretisation(const double &from, const double &to, const double &sag, int *count,
+                                    double **params, double **points) const {
     if (!_form || !curve_samples::prepare_outputs(count, params, points))
         return E_FAIL;
     const auto [low, high] = _form->GetMaxExtremities();
@@ -190,10 +199,12 @@ HRESULT QEBQZCCV::GetDiscretisation(const double &from, const double &to, const 
 HRESULT QEBQZCCV::GetNumberOfDiscontinuities(unsigned long *count) const {
     if (!count)
         return E_INVALIDARG;
-    *count = _form ? static_cast<unsigned long>(_form->GetCurve().GetNumberOfArcs() - (IsPeriodic() ? 0 : 1)) : 0;
+    *count =
+        _form ? static_cast<unsigned long>(_form->GetCurve().GetNumberOfArcs() - (IsPeriodic() ? 0 : 1)) : 0;
     return _form ? S_OK : E_FAIL;
 }
 
-HRESULT QEBQZCCV::GetDiscontinuityData(unsigned long index, int side, double *param, double *point, double *first, double *second) const {
+HRESULT QEBQZCCV::GetDiscontinuityData(unsigned long index, int side, double *param, double *point,
+                                       double *first, double *second) const {
     return host_joint(_form ? &_form->GetCurve() : nullptr, index, side, param, point, first, second);
 }

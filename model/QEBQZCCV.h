@@ -26,10 +26,12 @@ public:
     void PutData(const double *data) override;
     HRESULT GetResultBody(QEBPlane *plane, QEBBody *&body, int freeze) const override;
 
-    void ParametricEvaluator(const double &param, double *point, double *first, double *second, double *third) const override;
+    void ParametricEvaluator(const double &param, double *point, double *first, double *second,
+                             double *third) const override;
     double EvalDistance(const QEBQZMathPoint &point, double &param) const override;
     /// Always the nearest points: `initial` is not looked at.
-    HRESULT GetParamAtPoint(unsigned long count, const double *points, const double *initial, double *distances, double *params, unsigned long *flags) const override;
+    HRESULT GetParamAtPoint(unsigned long count, const double *points, const double *initial,
+                            double *distances, double *params, unsigned long *flags) const override;
     QEBQZMathBox GetBoundingBox() const override;
     QEBQZMathBox GetBoundingBox_par(const double &from, const double &to) const override;
     HRESULT GetParamExtents(double *low, double *high) const override;
@@ -41,10 +43,12 @@ public:
     double GetPeriod() const override;
     /// Each joint comes twice, as the end of one arc and the start of the next. E_INVALIDARG unless the range
     /// rises and lies within the extents, or on a periodic curve within two turns.
-    HRESULT GetDiscretisation(const double &from, const double &to, const double &sag, int *count, double **params, double **points) const override;
+    HRESULT GetDiscretisation(const double &from, const double &to, const double &sag, int *count,
+                              double **params, double **points) const override;
     /// The joints of the arcs; on a periodic curve the last one is its seam.
     HRESULT GetNumberOfDiscontinuities(unsigned long *count) const override;
-    HRESULT GetDiscontinuityData(unsigned long index, int side, double *param, double *point, double *first, double *second) const override;
+    HRESULT GetDiscontinuityData(unsigned long index, int side, double *param, double *point, double *first,
+                                 double *second) const override;
 
     /// The gap below which the ends of a composite curve of this model count as one.
     SKETCH_SOLVER_INTERNAL double GetClosureTolerance() const;

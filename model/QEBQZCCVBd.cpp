@@ -10,7 +10,8 @@ using namespace sketch_solver;
 namespace {
 
 /// The part of a form over `range`, which on a closed one may lead across its seam.
-QEBFrFNurbsMultiForm part_of_form(const QEBFrFNurbsMultiForm &form, QEBCrvLimits range, bool is_closed, double seam_gap) {
+QEBFrFNurbsMultiForm part_of_form(const QEBFrFNurbsMultiForm &form, QEBCrvLimits range, bool is_closed,
+                                  double seam_gap) {
     const auto [low, high] = form.GetMaxExtremities();
     const double sliver = QEBQZTolerance::GetResolution2();
     std::vector<QEBFrFNurbsMultiForm> parts;
@@ -33,22 +34,28 @@ const QEBQZType &QEBQZCCVBd::Type() const { return QEBQZCCVBd_Type; }
 
 // ==== Creation ====
 
-std::unique_ptr<QEBFrFNurbsMultiForm> QEBQZCCVBd::_FormOf(QEBWire *wire, QEBSurface *surface, int orientation) {
+std::unique_ptr<QEBFrFNurbsMultiForm> QEBQZCCVBd::_FormOf(QEBWire *wire, QEBSurface *surface,
+                                                          int orientation) {
     constexpr int close_gaps = 3;
     QEBListPtrQEBGeometry edges, curves;
     QEBRawCollint edge_orientations, curve_orientations;
     QEBFrFNurbsMultiForm *form = nullptr;
-    if (QEBQZTopoServices::GetPCurves(wire, surface, edges, edge_orientations, curves, curve_orientations) == S_OK)
-        QEBQZTopoServices::CreateNurbsMultiForm(wire->GetFactory(), surface, orientation, close_gaps, edges, edge_orientations, curves, curve_orientations, &form);
+    if (QEBQZTopoServices::GetPCurves(wire, surface, edges, edge_orientations, curves, curve_orientations) ==
+        S_OK)
+        QEBQZTopoServices::CreateNurbsMultiForm(wire->GetFactory(), surface, orientation, close_gaps, edges,
+                                                edge_orientations, curves, curve_orientations, &form);
     return std::unique_ptr<QEBFrFNurbsMultiForm>(form);
 }
 
-HRESULT QEBQZCCVBd::Create(QEBWire *wire, QEBSurface *surface, int orientation, int prepare, const double *start, const double *end) {
+HRESULT QEBQZCCVBd::Create(QEBWire *wire, QEBSurface *surface, int orientation, int prepare,
+                           const double *start, const double *end) {
     std::unique_ptr<QEBFrFNurbsMultiForm> form = _FormOf(wire, surface, orientation);
     if (!form)
         return E_INVALIDARG;
     const QEBPlane *plane = sketch_plane_of(*this);
-    if (!plane || !in_host_context([&] { form->Transform(plane->GetMathPlane().ProjectionFrom(surface->GetMathPlane())); }))
+    if (!plane || !in_host_context([&] {
+            form->Transform(plane->GetMathPlane().ProjectionFrom(surface->GetMathPlane()));
+        }))
         return E_FAIL;
     const HRESULT status = Create(wire->GetFactory(), form.get(), prepare, start, end);
     if (SUCCEEDED(status))
@@ -56,9 +63,11 @@ HRESULT QEBQZCCVBd::Create(QEBWire *wire, QEBSurface *surface, int orientation, 
     return status;
 }
 
-HRESULT QEBQZCCVBd::Create(QEBGeoFactory *factory, QEBFrFNurbsMultiForm *form, int prepare, const double *start, const double *end) {
+HRESULT QEBQZCCVBd::Create(QEBGeoFactory *factory, QEBFrFNurbsMultiForm *form, int prepare,
+                           const double *start, const double *end) {
     if (prepare)
-        return _pair.Prepare<QEBQZCCV>([&](QEBQZCCV &support) { return support.Create(factory, form); }, start, end);
+        return _pair.Prepare<QEBQZCCV>([&](QEBQZCCV &support) { return support.Create(factory, form); },
+                                       start, end);
     if (const HRESULT status = _Composite().Create(factory, form); FAILED(status))
         return status;
     _support->GetParamExtents(&_start, &_end);
@@ -90,15 +99,19 @@ void QEBQZCCVBd::PutData(const double *data) { QEBQZCurveBd::PutData(data); }
 
 HRESULT QEBQZCCVBd::GetResultGeometry(QEBPlane *, QEBGeometry *&) const { return E_NOTIMPL; }
 
-HRESULT QEBQZCCVBd::GetResultGeometry(QEBPlane *plane, QEBListPtrQEBGeometry &curves, QEBRawCollint &orientations) const {
+HRESULT QEBQZCCVBd::GetResultGeometry(QEBPlane *plane, QEBListPtrQEBGeometry &curves,
+                                      QEBRawCollint &orientations) const {
     if (!is_usable(plane))
         return E_INVALIDARG;
     const QEBFrFNurbsMultiForm *form = _Composite().GetNurbsMultiForm();
     const std::optional<QEBCrvLimits> range = extents_of(*this);
     std::optional<QEBFrFNurbsMultiForm> part;
-    if (!form || !range || !in_host_context([&] { part = part_of_form(*form, *range, IsPeriodic(), _Composite().GetClosureTolerance()); }))
+    if (!form || !range || !in_host_context([&] {
+            part = part_of_form(*form, *range, IsPeriodic(), _Composite().GetClosureTolerance());
+        }))
         return E_FAIL;
-    return QEBQZTopoServices::CreatePCurves(sketch_version_of(*this), *part, plane->GetFactory(), plane, curves, orientations);
+    return QEBQZTopoServices::CreatePCurves(sketch_version_of(*this), *part, plane->GetFactory(), plane,
+                                            curves, orientations);
 }
 
 HRESULT QEBQZCCVBd::GetResultBody(QEBPlane *plane, QEBBody *&body, int freeze) const {
@@ -111,9 +124,12 @@ HRESULT QEBQZCCVBd::GetResultBody(QEBPlane *plane, QEBBody *&body, int freeze) c
 
 // ==== As a curve ====
 
-double QEBQZCCVBd::EvalDistance(const QEBQZMathPoint &point, double &param) const { return _support->EvalDistance(point, param); }
+double QEBQZCCVBd::EvalDistance(const QEBQZMathPoint &point, double &param) const {
+    return _support->EvalDistance(point, param);
+}
 
-HRESULT QEBQZCCVBd::GetParamAtPoint(unsigned long count, const double *points, const double *initial, double *distances, double *params, unsigned long *flags) const {
+HRESULT QEBQZCCVBd::GetParamAtPoint(unsigned long count, const double *points, const double *initial,
+                                    double *distances, double *params, unsigned long *flags) const {
     return _support->GetParamAtPoint(count, points, initial, distances, params, flags);
 }
 

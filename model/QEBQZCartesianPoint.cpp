@@ -74,7 +74,8 @@ HRESULT QEBQZCartesianPoint::GetResultBody(QEBPlane *plane, QEBBody *&body, int)
     if (FAILED(GetResultGeometry(plane, geometry)))
         return E_FAIL;
     const QEBTemporary<QEBGeometry> point(geometry);
-    return QEBQZTopoServices::CreateVertex(plane->GetFactory(), nullptr, dynamic_cast<QEBPoint *>(geometry), &body);
+    return QEBQZTopoServices::CreateVertex(plane->GetFactory(), nullptr, dynamic_cast<QEBPoint *>(geometry),
+                                           &body);
 }
 
 void QEBQZCartesianPoint::RemoveNode(sketch_solver::dimension_system *engine) { _RemoveNode(engine); }

@@ -40,7 +40,8 @@ void QEBQZConic::SetDirection(const QEBQZMathDirection &direction) {
     ModifyAfter();
 }
 
-void QEBQZConic::_Transform(const QEBQZMathTransformation &transformation, std::initializer_list<double *> lengths) {
+void QEBQZConic::_Transform(const QEBQZMathTransformation &transformation,
+                            std::initializer_list<double *> lengths) {
     if (!Autorization(PROTECTION_FIXED))
         return;
     if (double ratio = 1; transformation.IsSimilitude(ratio))

@@ -27,7 +27,8 @@ protected:
     // For an open conic; both pass on the status of a change of the support.
 
     /// Unless that failed, takes the limits: by default the extents of the support.
-    SKETCH_SOLVER_INTERNAL HRESULT _SupportCreated(HRESULT status, const double *start = nullptr, const double *end = nullptr);
+    SKETCH_SOLVER_INTERNAL HRESULT _SupportCreated(HRESULT status, const double *start = nullptr,
+                                                   const double *end = nullptr);
     SKETCH_SOLVER_INTERNAL HRESULT _Notified(HRESULT status);
 
 private:

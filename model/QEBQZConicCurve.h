@@ -17,7 +17,9 @@ public:
     ///
     /// E_FAIL for anything else and for conditions that no arc meets, E_INVALIDARG without an open model; the
     /// old shape then stays. `result`, if given, receives the curve's own host curve.
-    HRESULT CreateConic(int point_count, const QEBQZMathPoint *points, int tangent_count, const QEBQZMathVector *tangents, int tangent_index, int has_apex, const QEBQZMathPoint &apex, double shape, QEBPCurve **result);
+    HRESULT CreateConic(int point_count, const QEBQZMathPoint *points, int tangent_count,
+                        const QEBQZMathVector *tangents, int tangent_index, int has_apex,
+                        const QEBQZMathPoint &apex, double shape, QEBPCurve **result);
 
     /// Negative when the parameter rises from the second point to the first; 0 before the first arc.
     int GetOrientation() const;

@@ -15,12 +15,14 @@ std::size_t slot_of_curve(int index) { return static_cast<std::size_t>(conic_poi
 
 parent_slots conic_slots(QEBQZGeometry &conic) {
     constexpr auto point = parent_slots::point_slot, curve = parent_slots::curve_slot;
-    return {conic, {point, point, point, point, point, point, curve, curve, curve, curve}, "QEBQZConicCurveBd"};
+    return {
+        conic, {point, point, point, point, point, point, curve, curve, curve, curve}, "QEBQZConicCurveBd"};
 }
 
 } // namespace
 
-QEBQZConicCurveBd::QEBQZConicCurveBd(const QEBQZObjectH &work_set) : QEBQZProceduralCurveBd(work_set), _parents(conic_slots(*this)) {
+QEBQZConicCurveBd::QEBQZConicCurveBd(const QEBQZObjectH &work_set)
+    : QEBQZProceduralCurveBd(work_set), _parents(conic_slots(*this)) {
     _CreateSupport<QEBQZConicCurve>(work_set);
 }
 
@@ -32,7 +34,12 @@ const QEBQZType &QEBQZConicCurveBd::Type() const { return QEBQZConicCurveBd_Type
 
 HRESULT QEBQZConicCurveBd::Create(QEBPCurve *curve) { return _Adopt(curve); }
 
-HRESULT QEBQZConicCurveBd::Create(const QEBQZCartesianPointH &start, const QEBQZCurveBdH &start_curve, const QEBQZCartesianPointH &end, const QEBQZCurveBdH &end_curve, const QEBQZCartesianPointH &third, const QEBQZCurveBdH &third_curve, const QEBQZCartesianPointH &fourth, const QEBQZCurveBdH &fourth_curve, const QEBQZCartesianPointH &fifth, const QEBQZCartesianPointH &apex, double shape) {
+HRESULT QEBQZConicCurveBd::Create(const QEBQZCartesianPointH &start, const QEBQZCurveBdH &start_curve,
+                                  const QEBQZCartesianPointH &end, const QEBQZCurveBdH &end_curve,
+                                  const QEBQZCartesianPointH &third, const QEBQZCurveBdH &third_curve,
+                                  const QEBQZCartesianPointH &fourth, const QEBQZCurveBdH &fourth_curve,
+                                  const QEBQZCartesianPointH &fifth, const QEBQZCartesianPointH &apex,
+                                  double shape) {
     if (!is_in_open_model(*this))
         return E_INVALIDARG;
     const QEBQZGeometryH self(this);
@@ -92,7 +99,9 @@ int QEBQZConicCurveBd::GetNumberOfControlPoints() const {
     return points.Size();
 }
 
-void QEBQZConicCurveBd::GetControlPoint(int index, QEBQZCartesianPointH &point) const { GetPoint(index, point); }
+void QEBQZConicCurveBd::GetControlPoint(int index, QEBQZCartesianPointH &point) const {
+    GetPoint(index, point);
+}
 
 void QEBQZConicCurveBd::Remove(int) {}
 
@@ -136,17 +145,21 @@ HRESULT QEBQZConicCurveBd::_Rebuild(dimension_system *engine) {
         points.push_back(moved_point(point, engine));
         const bool wants_tangent = apex.IsNull() && index <= conic_curves && (index <= 2 || tangents.empty());
         const QEBQZGeometryH curve = wants_tangent ? _parents[slot_of_curve(index)] : QEBQZGeometryH();
-        if (const auto foot = curve.IsNull() ? std::nullopt : moved_curve(curve, engine).at_foot_of(points.back())) {
+        if (const auto foot =
+                curve.IsNull() ? std::nullopt : moved_curve(curve, engine).at_foot_of(points.back())) {
             tangents.push_back(from_host(foot->first));
             tangent_index = static_cast<int>(points.size());
         }
     }
 
     auto &support = static_cast<QEBQZConicCurve &>(*_support.Get());
-    if (FAILED(support.CreateConic(static_cast<int>(points.size()), points.data(), static_cast<int>(tangents.size()), tangents.data(),
-                                   tangent_index, !apex.IsNull(), apex.IsNull() ? QEBQZMathO : moved_point(apex, engine), _shape, nullptr)))
+    if (FAILED(support.CreateConic(static_cast<int>(points.size()), points.data(),
+                                   static_cast<int>(tangents.size()), tangents.data(), tangent_index,
+                                   !apex.IsNull(), apex.IsNull() ? QEBQZMathO : moved_point(apex, engine),
+                                   _shape, nullptr)))
         return E_FAIL;
-    return support.GetOrientation() < 0 ? support.GetParamExtents(&_end, &_start) : support.GetParamExtents(&_start, &_end);
+    return support.GetOrientation() < 0 ? support.GetParamExtents(&_end, &_start)
+                                        : support.GetParamExtents(&_start, &_end);
 }
 
 void QEBQZConicCurveBd::_UpdateDiagnostic(dimension_system *engine) { _UpdateProceduralDiagnostic(engine); }
@@ -155,7 +168,9 @@ int QEBQZConicCurveBd::IsSynchronized() const { return 0; }
 
 // ==== Limits ====
 
-HRESULT QEBQZConicCurveBd::GetParamExtents(double *low, double *high) const { return QEBQZProceduralCurveBd::GetParamExtents(low, high); }
+HRESULT QEBQZConicCurveBd::GetParamExtents(double *low, double *high) const {
+    return QEBQZProceduralCurveBd::GetParamExtents(low, high);
+}
 
 void QEBQZConicCurveBd::SetSense(int) {}
 

@@ -6,9 +6,10 @@
 
 /// An arc of a conic that follows its parents, none of which it owns.
 ///
-/// Point 1 is its start and point 2 its end; it passes points 3 to 5, and its end tangents meet in point 6, the
-/// apex. Curve k, from 1 to 4, gives the tangent at point k; an apex overrules all curves, and those at the ends
-/// overrule the others. What is present must be one of the definitions of `QEBQZConicCurve::CreateConic`.
+/// Point 1 is its start and point 2 its end; it passes points 3 to 5, and its end tangents meet in point 6,
+/// the apex. Curve k, from 1 to 4, gives the tangent at point k; an apex overrules all curves, and those at
+/// the ends overrule the others. What is present must be one of the definitions of
+/// `QEBQZConicCurve::CreateConic`.
 class SKETCH_SOLVER_EXPORT QEBQZConicCurveBd : public QEBQZProceduralCurveBd {
 public:
     explicit QEBQZConicCurveBd(const QEBQZObjectH &work_set);
@@ -18,7 +19,11 @@ public:
     /// Takes the shape and the limits of a curve of the host, and keeps them until it is given parents.
     HRESULT Create(QEBPCurve *curve);
     /// Parents that it does not have are null. Answers as `Compute` does.
-    HRESULT Create(const QEBQZCartesianPointH &start, const QEBQZCurveBdH &start_curve, const QEBQZCartesianPointH &end, const QEBQZCurveBdH &end_curve, const QEBQZCartesianPointH &third, const QEBQZCurveBdH &third_curve, const QEBQZCartesianPointH &fourth, const QEBQZCurveBdH &fourth_curve, const QEBQZCartesianPointH &fifth, const QEBQZCartesianPointH &apex, double shape);
+    HRESULT Create(const QEBQZCartesianPointH &start, const QEBQZCurveBdH &start_curve,
+                   const QEBQZCartesianPointH &end, const QEBQZCurveBdH &end_curve,
+                   const QEBQZCartesianPointH &third, const QEBQZCurveBdH &third_curve,
+                   const QEBQZCartesianPointH &fourth, const QEBQZCurveBdH &fourth_curve,
+                   const QEBQZCartesianPointH &fifth, const QEBQZCartesianPointH &apex, double shape);
 
     // These answer S_OK, and ignore what they cannot take. Null empties a place. A point that is replaced is
     // erased when nothing else needs it.

@@ -10,5 +10,7 @@ public:
     const QEBQZType &Type() const override;
 
     /// `QEBQZSpline2::CreateQuintic` for two points, the start and the end.
-    HRESULT CreateConnect(const QEBQZMathPoint *points, const QEBQZMathVector *tangents, const double *tensions, const QEBQZMathVector *sides, const double *curvatures, const int *continuities);
+    HRESULT CreateConnect(const QEBQZMathPoint *points, const QEBQZMathVector *tangents,
+                          const double *tensions, const QEBQZMathVector *sides, const double *curvatures,
+                          const int *continuities);
 };

@@ -18,8 +18,10 @@ std::size_t side_of_end(int end) { return end == 1 ? 0 : 1; }
 } // namespace
 
 QEBQZConnectBd::QEBQZConnectBd(const QEBQZObjectH &work_set)
-    : QEBQZProceduralCurveBd(work_set),
-      _parents(*this, {parent_slots::point_slot, parent_slots::point_slot, parent_slots::curve_slot, parent_slots::curve_slot}, "QEBQZConnectBd") {
+    : QEBQZProceduralCurveBd(work_set), _parents(*this,
+                                                 {parent_slots::point_slot, parent_slots::point_slot,
+                                                  parent_slots::curve_slot, parent_slots::curve_slot},
+                                                 "QEBQZConnectBd") {
     _CreateSupport<QEBQZConnect>(work_set);
 }
 
@@ -37,7 +39,11 @@ HRESULT QEBQZConnectBd::Create(QEBPCurve *curve) {
     return status;
 }
 
-HRESULT QEBQZConnectBd::Create(int version, const QEBQZCartesianPointH &start, const QEBQZCurveBdH &start_curve, const QEBQZCartesianPointH &end, const QEBQZCurveBdH &end_curve, int start_continuity, int end_continuity, int start_orientation, int end_orientation, double start_tension, double end_tension) {
+HRESULT QEBQZConnectBd::Create(int version, const QEBQZCartesianPointH &start,
+                               const QEBQZCurveBdH &start_curve, const QEBQZCartesianPointH &end,
+                               const QEBQZCurveBdH &end_curve, int start_continuity, int end_continuity,
+                               int start_orientation, int end_orientation, double start_tension,
+                               double end_tension) {
     if (!is_in_open_model(*this))
         return E_INVALIDARG;
     const QEBQZGeometryH self(this), parents[] = {start, end, start_curve, end_curve};
@@ -50,7 +56,8 @@ HRESULT QEBQZConnectBd::Create(int version, const QEBQZCartesianPointH &start, c
     }
     for (const int side : {1, 2})
         SetCurve(side, parents[first_curve_slot + side_of_end(side)]);
-    _ends = {End{start_continuity, start_orientation, start_tension}, End{end_continuity, end_orientation, end_tension}};
+    _ends = {End{start_continuity, start_orientation, start_tension},
+             End{end_continuity, end_orientation, end_tension}};
     const HRESULT status = Compute();
     _Outdate();
     return status;
@@ -80,7 +87,9 @@ HRESULT QEBQZConnectBd::_Set(int end, Value End::*field, Value value) {
     return S_OK;
 }
 
-HRESULT QEBQZConnectBd::SetOrient(int end, int orientation) { return _Set(end, &End::orientation, orientation); }
+HRESULT QEBQZConnectBd::SetOrient(int end, int orientation) {
+    return _Set(end, &End::orientation, orientation);
+}
 
 HRESULT QEBQZConnectBd::SetContin(int end, int continuity) { return _Set(end, &End::continuity, continuity); }
 
@@ -110,7 +119,8 @@ void QEBQZConnectBd::Remove(int) {}
 
 void QEBQZConnectBd::GetParents(int level, QEBListValQEBQZGeometryH &parents) const {
     parents.RemoveAll();
-    for (const QEBQZGeometryH &parent : std::span(_parents.all()).first(level == 1 ? first_curve_slot : _parents.all().size()))
+    for (const QEBQZGeometryH &parent :
+         std::span(_parents.all()).first(level == 1 ? first_curve_slot : _parents.all().size()))
         append_parent(parents, parent, level);
 }
 
@@ -144,13 +154,16 @@ HRESULT QEBQZConnectBd::_Rebuild(dimension_system *engine) {
             return E_FAIL;
         const QEBQZCurveBdH curve = _parents[first_curve_slot + side];
         const auto &[continuity, orientation, tension] = _ends[side];
-        const bool is_reversed = !curve.IsNull() && GetVersion() >= parent_sense_version && curve->GetSense() < 0;
+        const bool is_reversed =
+            !curve.IsNull() && GetVersion() >= parent_sense_version && curve->GetSense() < 0;
         joints.add(moved_point(_parents[side], engine), tension);
-        if (!joints.meet(curve, continuity, orientation != 0 && (orientation < 0) != is_reversed ? -1 : 1, engine))
+        if (!joints.meet(curve, continuity, orientation != 0 && (orientation < 0) != is_reversed ? -1 : 1,
+                         engine))
             return E_FAIL;
     }
-    const HRESULT status = QEBQZConnectH(_support)->CreateConnect(joints.points.data(), joints.tangents.data(), joints.tensions.data(),
-                                                                 joints.sides.data(), joints.curvatures.data(), joints.continuities.data());
+    const HRESULT status = QEBQZConnectH(_support)->CreateConnect(
+        joints.points.data(), joints.tangents.data(), joints.tensions.data(), joints.sides.data(),
+        joints.curvatures.data(), joints.continuities.data());
     return FAILED(status) ? status : _support->GetParamExtents(&_start, &_end);
 }
 

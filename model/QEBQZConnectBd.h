@@ -9,9 +9,9 @@
 /// A smooth curve from one point to another, where it meets two curves. It owns none of these four.
 ///
 /// At each end it has a `connect_continuity`; an orientation, negative to run against the curve there; and a
-/// tension, the length of its tangent by a parameter that runs over the length of its chord. An end that loses
-/// its curve falls back to MEET_POSITION. The setters take `end` 1 for the start and anything else for the end,
-/// and answer S_FALSE for what is there already.
+/// tension, the length of its tangent by a parameter that runs over the length of its chord. An end that
+/// loses its curve falls back to MEET_POSITION. The setters take `end` 1 for the start and anything else for
+/// the end, and answer S_FALSE for what is there already.
 class SKETCH_SOLVER_EXPORT QEBQZConnectBd : public QEBQZProceduralCurveBd {
 public:
     explicit QEBQZConnectBd(const QEBQZObjectH &work_set);
@@ -22,10 +22,13 @@ public:
     HRESULT Create(QEBPCurve *curve);
     /// From `version` 1103 on, an orientation counts from the sense of its curve, not from the parameter.
     /// Answers as `Compute` does.
-    HRESULT Create(int version, const QEBQZCartesianPointH &start, const QEBQZCurveBdH &start_curve, const QEBQZCartesianPointH &end, const QEBQZCurveBdH &end_curve, int start_continuity, int end_continuity, int start_orientation, int end_orientation, double start_tension, double end_tension);
+    HRESULT Create(int version, const QEBQZCartesianPointH &start, const QEBQZCurveBdH &start_curve,
+                   const QEBQZCartesianPointH &end, const QEBQZCurveBdH &end_curve, int start_continuity,
+                   int end_continuity, int start_orientation, int end_orientation, double start_tension,
+                   double end_tension);
 
-    /// Null empties a place; E_INVALIDARG for what cannot be a parent. A point that is replaced is erased when
-    /// nothing else needs it.
+    /// Null empties a place; E_INVALIDARG for what cannot be a parent. A point that is replaced is erased
+    /// when nothing else needs it.
     HRESULT SetPoint(int end, const QEBQZCartesianPointH &point);
     HRESULT SetCurve(int end, const QEBQZCurveBdH &curve);
     HRESULT SetOrient(int end, int orientation);
@@ -44,7 +47,8 @@ public:
     HRESULT Compute() override;
     HRESULT Regenerate(sketch_solver::dimension_system *engine, int) override;
     void RemoveDependence(const QEBQZElementH &parent) override;
-    /// The points, and unless `level` is 1 the curves; above 1, the parents of a procedural curve in its place.
+    /// The points, and unless `level` is 1 the curves; above 1, the parents of a procedural curve in its
+    /// place.
     void GetParents(int level, QEBListValQEBQZGeometryH &parents) const override;
 
     /// Always the whole support.

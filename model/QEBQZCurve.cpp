@@ -358,8 +358,9 @@ HRESULT QEBQZCurve::GetResultBody(QEBPlane *plane, QEBBody *&body, int freeze) c
     if (!is_usable(plane))
         return E_INVALIDARG;
     QEBGeometry *curve = nullptr;
-    return FAILED(GetResultGeometry(plane, curve)) ? E_FAIL
-                                                   : wire_of_temporaries(*plane, {curve}, IsClosed(), body, freeze);
+    return FAILED(GetResultGeometry(plane, curve))
+               ? E_FAIL
+               : wire_of_temporaries(*plane, {curve}, IsClosed(), body, freeze);
 }
 
 double QEBQZCurve::_GetTolAngle() const {

@@ -141,7 +141,8 @@ HRESULT QEBQZCurveBd::GetParamExtents(double *low, double *high) const {
 double QEBQZCurveBd::EvalDistance(const QEBQZMathPoint &point, double &param) const {
     QEBPointCurveDistance nearest;
     if (const std::optional<QEBCrvLimits> extents = extents_of(*this))
-        std::ignore = in_host_context([&] { nearest = QEBNearestOnCurve(host_view(*this, *extents).range(), to_host(point)); });
+        std::ignore = in_host_context(
+            [&] { nearest = QEBNearestOnCurve(host_view(*this, *extents).range(), to_host(point)); });
     param = nearest.parameter;
     return distance_from_square(nearest.distance * nearest.distance);
 }

@@ -104,8 +104,8 @@ protected:
     SKETCH_SOLVER_INTERNAL HRESULT _MoveLimit(double &limit, const QEBQZMathPoint &point);
 
     /// Runs `reshape`, which gives the support a new shape, and answers its status. After a success a limit
-    /// that lay on an end of the support lies on it again. Any other stays; for a `Final` shape no further out
-    /// than the support now reaches.
+    /// that lay on an end of the support lies on it again. Any other stays; for a `Final` shape no further
+    /// out than the support now reaches.
     enum ShapeKind { Trial, Final };
     SKETCH_SOLVER_INTERNAL HRESULT _FollowSupport(ShapeKind kind, const std::function<HRESULT()> &reshape);
 

@@ -14,7 +14,8 @@ HRESULT QEBQZDatumCurveBd::Create(QEBPCurve *curve, int prepare, const double *s
     if (!curve)
         return E_INVALIDARG;
     if (prepare)
-        return _pair.Prepare<QEBQZPCurve>([&](QEBQZPCurve &support) { return support.Create(curve); }, start, end);
+        return _pair.Prepare<QEBQZPCurve>([&](QEBQZPCurve &support) { return support.Create(curve); }, start,
+                                          end);
     return _TakeWholeCurve(*curve);
 }
 
@@ -22,7 +23,9 @@ int QEBQZDatumCurveBd::GetGeomType() const { return _PCurve().GetGeomType(); }
 
 HRESULT QEBQZDatumCurveBd::Compute() { return S_FALSE; }
 
-HRESULT QEBQZDatumCurveBd::Regenerate(sketch_solver::dimension_system *, int mode) { return _pair.Switch(mode); }
+HRESULT QEBQZDatumCurveBd::Regenerate(sketch_solver::dimension_system *, int mode) {
+    return _pair.Switch(mode);
+}
 
 void QEBQZDatumCurveBd::Erase() {
     _pair.Switch(DROP_SPARE);

@@ -13,7 +13,8 @@ public:
 
     /// Copies `curve` and takes its limits. With `prepare` the copy only stands ready for `Regenerate`, with
     /// the limits `start` and `end` where those are given.
-    HRESULT Create(QEBPCurve *curve, int prepare = 0, const double *start = nullptr, const double *end = nullptr);
+    HRESULT Create(QEBPCurve *curve, int prepare = 0, const double *start = nullptr,
+                   const double *end = nullptr);
     int GetGeomType() const;
 
     /// S_FALSE: there is nothing to compute.

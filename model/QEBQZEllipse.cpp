@@ -189,7 +189,8 @@ QEBQZMathBox QEBQZEllipse::GetBoundingBox() const {
 QEBQZMathBox QEBQZEllipse::GetBoundingBox_par(const double &from, const double &to) const {
     const auto [low, high] = std::minmax(from, to);
     const double dx = _direction.GetX(), dy = _direction.GetY();
-    return box_about(_center, EvalExtremaE(_major * dx, -_minor * dy, low, high), EvalExtremaE(_major * dy, _minor * dx, low, high));
+    return box_about(_center, EvalExtremaE(_major * dx, -_minor * dy, low, high),
+                     EvalExtremaE(_major * dy, _minor * dx, low, high));
 }
 
 int QEBQZEllipse::IsPeriodic() const { return 1; }

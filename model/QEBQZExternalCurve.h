@@ -19,7 +19,8 @@ public:
     void GetData(double *data) const override;
     void PutData(const double *data) override;
 
-    void ParametricEvaluator(const double &param, double *point, double *first, double *second, double *third) const override;
+    void ParametricEvaluator(const double &param, double *point, double *first, double *second,
+                             double *third) const override;
     /// The host knows only the box of its whole curve.
     QEBQZMathBox GetBoundingBox_par(const double &from, const double &to) const override;
     int IsPeriodic() const override;
@@ -27,11 +28,14 @@ public:
     HRESULT GetParamExtents(double *low, double *high) const override;
     HRESULT GetRangeBox(double low[2], double high[2]) const override;
     /// Where the host has no answer, the feet are searched for.
-    HRESULT GetParamAtPoint(unsigned long count, const double *points, const double *initial, double *distances, double *params, unsigned long *flags) const override;
+    HRESULT GetParamAtPoint(unsigned long count, const double *points, const double *initial,
+                            double *distances, double *params, unsigned long *flags) const override;
     HRESULT GetPointAtParam(unsigned long count, const double *params, double *points) const override;
     HRESULT GetTangent(unsigned long count, const double *params, double *tangents) const override;
-    HRESULT GetCurvature(unsigned long count, const double *params, double *normals, double *curvatures) const override;
-    HRESULT GetDerivatives(unsigned long count, const double *params, double *first, double *second, double *third) const override;
+    HRESULT GetCurvature(unsigned long count, const double *params, double *normals,
+                         double *curvatures) const override;
+    HRESULT GetDerivatives(unsigned long count, const double *params, double *first, double *second,
+                           double *third) const override;
     HRESULT GetParamAtLength(double from, double length, double *param) const override;
     HRESULT GetLengthAtParam(double from, double to, double *length) const override;
     HRESULT GetContinuity(unsigned long *continuity) const override;

@@ -40,7 +40,8 @@ void QEBQZExternalLine::GetInternalParam(unsigned long count, double *params) co
         to_own_parameters<QEBQZLine>(*this, count, params);
 }
 
-void QEBQZExternalLine::ParametricEvaluator(const double &param, double *point, double *first, double *second, double *third) const {
+void QEBQZExternalLine::ParametricEvaluator(const double &param, double *point, double *first, double *second,
+                                            double *third) const {
     if (!_host.evaluate(param, point, first, second, third))
         QEBQZLine::ParametricEvaluator(param, point, first, second, third);
 }
@@ -56,7 +57,8 @@ QEBQZMathBox QEBQZExternalLine::GetBoundingBox_par(const double &from, const dou
     return box ? *box : QEBQZLine::GetBoundingBox_par(from, to);
 }
 
-HRESULT QEBQZExternalLine::GetDiscretisation(const double &from, const double &to, const double &sag, int *count, double **params, double **points) const {
+HRESULT QEBQZExternalLine::GetDiscretisation(const double &from, const double &to, const double &sag,
+                                             int *count, double **params, double **points) const {
     double own[2] = {from, to};
     GetInternalParam(2, own);
     return discretise_external<QEBQZLine>(*this, own, {from, to}, sag, count, params, points);
@@ -65,49 +67,65 @@ HRESULT QEBQZExternalLine::GetDiscretisation(const double &from, const double &t
 // ==== Left to the host ====
 
 HRESULT QEBQZExternalLine::GetParamExtents(double *low, double *high) const {
-    return or_else(_host.ask(&IPQCurve2D::GetParamExtents, low, high), [&] { return QEBQZLine::GetParamExtents(low, high); });
+    return or_else(_host.ask(&IPQCurve2D::GetParamExtents, low, high),
+                   [&] { return QEBQZLine::GetParamExtents(low, high); });
 }
 
 HRESULT QEBQZExternalLine::GetRangeBox(double low[2], double high[2]) {
-    return or_else(_host.ask(&IPQCurve2D::GetRangeBox, low, high), [&] { return QEBQZLine::GetRangeBox(low, high); });
+    return or_else(_host.ask(&IPQCurve2D::GetRangeBox, low, high),
+                   [&] { return QEBQZLine::GetRangeBox(low, high); });
 }
 
-HRESULT QEBQZExternalLine::GetParamAtPoint(unsigned long count, const double *points, const double *initial, double *distances, double *params, unsigned long *flags) const {
-    return or_else(_host.ask(&IPQCurve2D::GetParamAtPoint, count, points, initial, distances, params, flags), [&] { return own_feet<QEBQZLine>(*this, count, points, initial, distances, params, flags); });
+HRESULT QEBQZExternalLine::GetParamAtPoint(unsigned long count, const double *points, const double *initial,
+                                           double *distances, double *params, unsigned long *flags) const {
+    return or_else(
+        _host.ask(&IPQCurve2D::GetParamAtPoint, count, points, initial, distances, params, flags),
+        [&] { return own_feet<QEBQZLine>(*this, count, points, initial, distances, params, flags); });
 }
 
 HRESULT QEBQZExternalLine::GetPointAtParam(unsigned long count, const double *params, double *points) const {
-    return or_else(_host.ask(&IPQCurve2D::GetPointAtParam, count, params, points), [&] { return QEBQZLine::GetPointAtParam(count, params, points); });
+    return or_else(_host.ask(&IPQCurve2D::GetPointAtParam, count, params, points),
+                   [&] { return QEBQZLine::GetPointAtParam(count, params, points); });
 }
 
 HRESULT QEBQZExternalLine::GetTangent(unsigned long count, const double *params, double *tangents) const {
-    return or_else(_host.ask(&IPQCurve2D::GetTangent, count, params, tangents), [&] { return QEBQZLine::GetTangent(count, params, tangents); });
+    return or_else(_host.ask(&IPQCurve2D::GetTangent, count, params, tangents),
+                   [&] { return QEBQZLine::GetTangent(count, params, tangents); });
 }
 
-HRESULT QEBQZExternalLine::GetCurvature(unsigned long count, const double *params, double *normals, double *curvatures) const {
-    return or_else(_host.ask(&IPQCurve2D::GetCurvature, count, params, normals, curvatures), [&] { return QEBQZLine::GetCurvature(count, params, normals, curvatures); });
+HRESULT QEBQZExternalLine::GetCurvature(unsigned long count, const double *params, double *normals,
+                                        double *curvatures) const {
+    return or_else(_host.ask(&IPQCurve2D::GetCurvature, count, params, normals, curvatures),
+                   [&] { return QEBQZLine::GetCurvature(count, params, normals, curvatures); });
 }
 
-HRESULT QEBQZExternalLine::GetDerivatives(unsigned long count, const double *params, double *first, double *second, double *third) const {
-    return or_else(_host.ask(&IPQCurve2D::GetDerivatives, count, params, first, second, third), [&] { return QEBQZLine::GetDerivatives(count, params, first, second, third); });
+HRESULT QEBQZExternalLine::GetDerivatives(unsigned long count, const double *params, double *first,
+                                          double *second, double *third) const {
+    return or_else(_host.ask(&IPQCurve2D::GetDerivatives, count, params, first, second, third),
+                   [&] { return QEBQZLine::GetDerivatives(count, params, first, second, third); });
 }
 
 HRESULT QEBQZExternalLine::GetParamAtLength(double from, double length, double *param) const {
-    return or_else(_host.ask(&IPQCurve2D::GetParamAtLength, from, length, param), [&] { return QEBQZLine::GetParamAtLength(from, length, param); });
+    return or_else(_host.ask(&IPQCurve2D::GetParamAtLength, from, length, param),
+                   [&] { return QEBQZLine::GetParamAtLength(from, length, param); });
 }
 
 HRESULT QEBQZExternalLine::GetLengthAtParam(double from, double to, double *length) const {
-    return or_else(_host.ask(&IPQCurve2D::GetLengthAtParam, from, to, length), [&] { return QEBQZLine::GetLengthAtParam(from, to, length); });
+    return or_else(_host.ask(&IPQCurve2D::GetLengthAtParam, from, to, length),
+                   [&] { return QEBQZLine::GetLengthAtParam(from, to, length); });
 }
 
 HRESULT QEBQZExternalLine::GetContinuity(unsigned long *continuity) const {
-    return or_else(_host.ask(&IPQCurve2D::GetContinuity, continuity), [&] { return QEBQZLine::GetContinuity(continuity); });
+    return or_else(_host.ask(&IPQCurve2D::GetContinuity, continuity),
+                   [&] { return QEBQZLine::GetContinuity(continuity); });
 }
 
 HRESULT QEBQZExternalLine::GetParamAnomaly(double anomaly[2], unsigned char *flag) const {
-    return or_else(_host.ask(&IPQCurve2D::GetParamAnomaly, anomaly, flag), [&] { return QEBQZLine::GetParamAnomaly(anomaly, flag); });
+    return or_else(_host.ask(&IPQCurve2D::GetParamAnomaly, anomaly, flag),
+                   [&] { return QEBQZLine::GetParamAnomaly(anomaly, flag); });
 }
 
 HRESULT QEBQZExternalLine::GetGeometryForm(unsigned long *form) const {
-    return or_else(_host.ask(&IPQCurve2D::GetGeometryForm, form), [&] { return QEBQZLine::GetGeometryForm(form); });
+    return or_else(_host.ask(&IPQCurve2D::GetGeometryForm, form),
+                   [&] { return QEBQZLine::GetGeometryForm(form); });
 }

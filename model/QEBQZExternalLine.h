@@ -20,17 +20,22 @@ public:
     void GetExternalParam(unsigned long count, double *params) const;
     void GetInternalParam(unsigned long count, double *params) const;
 
-    void ParametricEvaluator(const double &param, double *point, double *first, double *second, double *third) const override;
+    void ParametricEvaluator(const double &param, double *point, double *first, double *second,
+                             double *third) const override;
     double EvalDistance(const QEBQZMathPoint &point, double &param) const override;
     /// The host knows only the box of its whole curve.
     QEBQZMathBox GetBoundingBox_par(const double &from, const double &to) const override;
-    HRESULT GetDiscretisation(const double &from, const double &to, const double &sag, int *count, double **params, double **points) const override;
+    HRESULT GetDiscretisation(const double &from, const double &to, const double &sag, int *count,
+                              double **params, double **points) const override;
     HRESULT GetParamExtents(double *low, double *high) const override;
-    HRESULT GetParamAtPoint(unsigned long count, const double *points, const double *initial, double *distances, double *params, unsigned long *flags) const override;
+    HRESULT GetParamAtPoint(unsigned long count, const double *points, const double *initial,
+                            double *distances, double *params, unsigned long *flags) const override;
     HRESULT GetPointAtParam(unsigned long count, const double *params, double *points) const override;
     HRESULT GetTangent(unsigned long count, const double *params, double *tangents) const override;
-    HRESULT GetCurvature(unsigned long count, const double *params, double *normals, double *curvatures) const override;
-    HRESULT GetDerivatives(unsigned long count, const double *params, double *first, double *second, double *third) const override;
+    HRESULT GetCurvature(unsigned long count, const double *params, double *normals,
+                         double *curvatures) const override;
+    HRESULT GetDerivatives(unsigned long count, const double *params, double *first, double *second,
+                           double *third) const override;
     HRESULT GetParamAtLength(double from, double length, double *param) const override;
     HRESULT GetLengthAtParam(double from, double to, double *length) const override;
     HRESULT GetContinuity(unsigned long *continuity) const override;

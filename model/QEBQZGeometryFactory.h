@@ -11,19 +11,27 @@
 class SKETCH_SOLVER_EXPORT QEBQZGeometryFactory {
 public:
     /// A new point does not by itself ask for a new solve.
-    static HRESULT CreatePoint(const QEBQZModelH &model, const double coordinates[2], QEBQZCartesianPointH &point);
-    static HRESULT CreatePoint(const QEBQZModelH &model, const QEBPointOnSurface *source, QEBQZCartesianPointH &point);
+    static HRESULT CreatePoint(const QEBQZModelH &model, const double coordinates[2],
+                               QEBQZCartesianPointH &point);
+    static HRESULT CreatePoint(const QEBQZModelH &model, const QEBPointOnSurface *source,
+                               QEBQZCartesianPointH &point);
     /// E_FAIL for a null source.
     static HRESULT CreateLine(const QEBQZModelH &model, const QEBPLine *source, QEBQZLineBdH &line);
     static HRESULT CreateCircle(const QEBQZModelH &model, const QEBPCircle *source, QEBQZCircleBdH &circle);
-    static HRESULT CreateEllipse(const QEBQZModelH &model, const QEBPEllipse *source, QEBQZEllipseBdH &ellipse);
-    static HRESULT CreateParabola(const QEBQZModelH &model, const QEBPParabola *source, QEBQZParabolaBdH &parabola);
-    static HRESULT CreateHyperbola(const QEBQZModelH &model, const QEBPHyperbola *source, QEBQZHyperbolaBdH &hyperbola);
+    static HRESULT CreateEllipse(const QEBQZModelH &model, const QEBPEllipse *source,
+                                 QEBQZEllipseBdH &ellipse);
+    static HRESULT CreateParabola(const QEBQZModelH &model, const QEBPParabola *source,
+                                  QEBQZParabolaBdH &parabola);
+    static HRESULT CreateHyperbola(const QEBQZModelH &model, const QEBPHyperbola *source,
+                                   QEBQZHyperbolaBdH &hyperbola);
     static HRESULT CreateCurve(const QEBQZModelH &model, QEBPCurve *source, QEBQZDatumCurveBdH &curve);
 
-    /// Always a new element: the arc of a circle, an ellipse, a parabola or a hyperbola from `start` to `end`.
-    /// It is fixed by the two tangents with `third` or else with `ratio`, which is below 1 for an ellipse; by
-    /// four points and one tangent; or by five points. What is not needed is null. E_INVALIDARG for any other
-    /// combination, E_FAIL when no arc meets the conditions.
-    static HRESULT CreateConic(const QEBQZModelH &model, const double *ratio, const double *start, const double *end, const double *third, const double *fourth, const double *fifth, const double *start_tangent, const double *end_tangent, QEBQZConicBdH &conic);
+    /// Always a new element: the arc of a circle, an ellipse, a parabola or a hyperbola from `start` to
+    /// `end`. It is fixed by the two tangents with `third` or else with `ratio`, which is below 1 for an
+    /// ellipse; by four points and one tangent; or by five points. What is not needed is null. E_INVALIDARG
+    /// for any other combination, E_FAIL when no arc meets the conditions.
+    static HRESULT CreateConic(const QEBQZModelH &model, const double *ratio, const double *start,
+                               const double *end, const double *third, const double *fourth,
+                               const double *fifth, const double *start_tangent, const double *end_tangent,
+                               QEBQZConicBdH &conic);
 };

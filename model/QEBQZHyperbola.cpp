@@ -21,7 +21,8 @@ const QEBQZType &QEBQZHyperbola::Type() const { return QEBQZHyperbola_Type; }
 
 // ==== Data ====
 
-HRESULT QEBQZHyperbola::Create(const QEBQZMathPoint &center, double radius, double imaginary_radius, const QEBQZMathDirection &direction) {
+HRESULT QEBQZHyperbola::Create(const QEBQZMathPoint &center, double radius, double imaginary_radius,
+                               const QEBQZMathDirection &direction) {
     if (!is_usual_radius(radius) || !is_usual_radius(imaginary_radius))
         return E_INVALIDARG;
     _center = center;
@@ -52,7 +53,8 @@ double QEBQZHyperbola::GetRadius() const { return _radius; }
 
 double QEBQZHyperbola::GetImagRadius() const { return _imaginary_radius; }
 
-HRESULT QEBQZHyperbola::GetHyperbolaData(double center[2], double direction[2], double *radius, double *imaginary_radius) const {
+HRESULT QEBQZHyperbola::GetHyperbolaData(double center[2], double direction[2], double *radius,
+                                         double *imaginary_radius) const {
     if (!center || !direction || !radius || !imaginary_radius)
         return E_INVALIDARG;
     _center.GetCoord(center);
@@ -62,7 +64,8 @@ HRESULT QEBQZHyperbola::GetHyperbolaData(double center[2], double direction[2], 
     return S_OK;
 }
 
-HRESULT QEBQZHyperbola::SetHyperbolaData(const double center[2], const double direction[2], double radius, double imaginary_radius) {
+HRESULT QEBQZHyperbola::SetHyperbolaData(const double center[2], const double direction[2], double radius,
+                                         double imaginary_radius) {
     if (!center || !direction)
         return E_INVALIDARG;
     _center.SetCoord(center);
@@ -102,15 +105,18 @@ void QEBQZHyperbola::PutData(const double *data) {
     QEBQZConic::PutData(data);
 }
 
-HRESULT QEBQZHyperbola::GetResultGeometry(QEBPlane *plane, QEBGeometry *&geometry, double from, double to) const {
+HRESULT QEBQZHyperbola::GetResultGeometry(QEBPlane *plane, QEBGeometry *&geometry, double from,
+                                          double to) const {
     return make_result_geometry(plane, geometry, [&](QEBGeoFactory &factory) {
-        return factory.CreatePHyperbola(plane, to_host(_center), QEBQZMathI.AngleTo(_direction), _radius, _imaginary_radius, from, to);
+        return factory.CreatePHyperbola(plane, to_host(_center), QEBQZMathI.AngleTo(_direction), _radius,
+                                        _imaginary_radius, from, to);
     });
 }
 
 // ==== As a curve ====
 
-void QEBQZHyperbola::ParametricEvaluator(const double &param, double *point, double *first, double *second, double *third) const {
+void QEBQZHyperbola::ParametricEvaluator(const double &param, double *point, double *first, double *second,
+                                         double *third) const {
     const double w = std::clamp(param, -hyperbola_reach, hyperbola_reach);
     const QEBQZMathVector real = _radius * _direction, imaginary = _imaginary_radius * _direction.Normal();
     const QEBQZMathVector ray = std::cosh(w) * real + std::sinh(w) * imaginary;
@@ -125,8 +131,8 @@ void QEBQZHyperbola::ParametricEvaluator(const double &param, double *point, dou
 double QEBQZHyperbola::EvalDistance(const QEBQZMathPoint &point, double &param) const {
     QEBPointCurveDistance nearest;
     std::ignore = in_host_context([&] {
-        const QEBPHyperbola branch(to_host(_center), QEBQZMathI.AngleTo(_direction), _radius, _imaginary_radius,
-                                   {-hyperbola_reach, hyperbola_reach});
+        const QEBPHyperbola branch(to_host(_center), QEBQZMathI.AngleTo(_direction), _radius,
+                                   _imaginary_radius, {-hyperbola_reach, hyperbola_reach});
         nearest = QEBNearestOnCurve(branch, to_host(point));
     });
     param = nearest.parameter;

@@ -10,7 +10,8 @@
 
 using namespace sketch_solver;
 
-QEBQZOffsetCurveBd::QEBQZOffsetCurveBd(const QEBQZObjectH &work_set) : QEBQZCCVBd(work_set), _source(*this, {parent_slots::curve_slot}, "QEBQZOffsetCurveBd") {}
+QEBQZOffsetCurveBd::QEBQZOffsetCurveBd(const QEBQZObjectH &work_set)
+    : QEBQZCCVBd(work_set), _source(*this, {parent_slots::curve_slot}, "QEBQZOffsetCurveBd") {}
 
 QEBQZOffsetCurveBd::~QEBQZOffsetCurveBd() = default;
 
@@ -104,13 +105,15 @@ HRESULT QEBQZOffsetCurveBd::_Rebuild(dimension_system *engine) {
         return E_FAIL;
 
     _is_solved = true;
-    _FollowSupport(engine ? Trial : Final, [&] { return _Composite().Create(plane->GetFactory(), form.release()); });
+    _FollowSupport(engine ? Trial : Final,
+                   [&] { return _Composite().Create(plane->GetFactory(), form.release()); });
     _SettleLimits();
     ModifyAfter();
     return S_OK;
 }
 
-std::unique_ptr<QEBFrFNurbsMultiForm> QEBQZOffsetCurveBd::CreateOffsetSupport(QEBPlane &plane, QEBBody &source) const {
+std::unique_ptr<QEBFrFNurbsMultiForm> QEBQZOffsetCurveBd::CreateOffsetSupport(QEBPlane &plane,
+                                                                              QEBBody &source) const {
     QEBSoftwareConfiguration configuration;
     QEBTopData data(&configuration);
     QEBBody *skin = nullptr, *offset = nullptr;

@@ -45,7 +45,8 @@ protected:
 
 private:
     SKETCH_SOLVER_INTERNAL HRESULT _Rebuild(sketch_solver::dimension_system *engine);
-    SKETCH_SOLVER_INTERNAL std::unique_ptr<QEBFrFNurbsMultiForm> CreateOffsetSupport(QEBPlane &plane, QEBBody &source) const;
+    SKETCH_SOLVER_INTERNAL std::unique_ptr<QEBFrFNurbsMultiForm> CreateOffsetSupport(QEBPlane &plane,
+                                                                                     QEBBody &source) const;
     /// Brings the limits within the support, without a notice.
     SKETCH_SOLVER_INTERNAL void _SettleLimits();
 

@@ -32,7 +32,8 @@ void QEBQZPCurve::_TakeHostCurve(QEBPCurve *curve) {
 
 HRESULT QEBQZPCurve::_TakeShape(const std::function<std::unique_ptr<QEBPCurve>()> &make) {
     QEBPlane *plane = IsAlive() ? sketch_plane_of(*this) : nullptr;
-    return plane ? host_status([&] { _TakeHostCurve(plane->GetFactory()->CreateCopy(plane, *make())); }) : E_FAIL;
+    return plane ? host_status([&] { _TakeHostCurve(plane->GetFactory()->CreateCopy(plane, *make())); })
+                 : E_FAIL;
 }
 
 void QEBQZPCurve::Erase() {
@@ -125,7 +126,9 @@ HRESULT QEBQZPCurve::GetNumberOfDiscontinuities(unsigned long *count) const {
     if (!count)
         return E_INVALIDARG;
     *count = 0;
-    const auto count_joints = [&] { *count = arcs_within_limits(*_host_curve).count() - (IsPeriodic() ? 0 : 1); };
+    const auto count_joints = [&] {
+        *count = arcs_within_limits(*_host_curve).count() - (IsPeriodic() ? 0 : 1);
+    };
     return _host_curve && in_host_context(count_joints) ? S_OK : E_FAIL;
 }
 

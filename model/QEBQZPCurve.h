@@ -54,8 +54,8 @@ protected:
 
     /// Frees the old host curve and keeps `curve`, which is null or lies on the model's plane.
     SKETCH_SOLVER_INTERNAL void _TakeHostCurve(QEBPCurve *curve);
-    /// Takes the shape and the limits of what `make` answers. E_FAIL, and the old shape stays, without an open
-    /// model and when `make` raises an error of the host.
+    /// Takes the shape and the limits of what `make` answers. E_FAIL, and the old shape stays, without an
+    /// open model and when `make` raises an error of the host.
     SKETCH_SOLVER_INTERNAL HRESULT _TakeShape(const std::function<std::unique_ptr<QEBPCurve>()> &make);
 
 private:

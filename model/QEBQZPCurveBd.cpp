@@ -54,8 +54,9 @@ void QEBQZPCurveBd::ParametricEvaluator(const double &param, double *point, doub
                                         double *third) const {
     double low = 0, high = 0;
     const bool is_beyond = SUCCEEDED(_support->GetParamExtents(&low, &high)) && (param < low || param > high);
-    const double within =
-        is_beyond && low < high && _support->IsClosed() ? low + sketch_solver::within_period(param - low, high - low) : param;
+    const double within = is_beyond && low < high && _support->IsClosed()
+                              ? low + sketch_solver::within_period(param - low, high - low)
+                              : param;
     _support->ParametricEvaluator(within, point, first, second, third);
 }
 

@@ -15,7 +15,8 @@ const QEBQZType &QEBQZParabola::Type() const { return QEBQZParabola_Type; }
 
 // ==== Data ====
 
-HRESULT QEBQZParabola::Create(const QEBQZMathPoint &center, double focal, const QEBQZMathDirection &direction) {
+HRESULT QEBQZParabola::Create(const QEBQZMathPoint &center, double focal,
+                              const QEBQZMathDirection &direction) {
     if (!(focal > 0) || std::isinf(focal))
         return E_INVALIDARG;
     _center = center;
@@ -55,7 +56,9 @@ HRESULT QEBQZParabola::GetExcentricity(double *excentricity) const {
     return S_OK;
 }
 
-void QEBQZParabola::ApplyTransfo(QEBQZMathTransformation &transformation) { _Transform(transformation, {&_focal}); }
+void QEBQZParabola::ApplyTransfo(QEBQZMathTransformation &transformation) {
+    _Transform(transformation, {&_focal});
+}
 
 int QEBQZParabola::GetSizeOfData() const { return _PlacementSize + 1; }
 
@@ -74,15 +77,18 @@ void QEBQZParabola::PutData(const double *data) {
 }
 
 // The host's parameter is the distance from the axis, and its focal value half of ours.
-HRESULT QEBQZParabola::GetResultGeometry(QEBPlane *plane, QEBGeometry *&geometry, double from, double to) const {
+HRESULT QEBQZParabola::GetResultGeometry(QEBPlane *plane, QEBGeometry *&geometry, double from,
+                                         double to) const {
     return make_result_geometry(plane, geometry, [&](QEBGeoFactory &factory) {
-        return factory.CreatePParabola(plane, to_host(_center), QEBQZMathI.AngleTo(_direction), _focal / 2, _focal * from, _focal * to);
+        return factory.CreatePParabola(plane, to_host(_center), QEBQZMathI.AngleTo(_direction), _focal / 2,
+                                       _focal * from, _focal * to);
     });
 }
 
 // ==== As a curve ====
 
-void QEBQZParabola::ParametricEvaluator(const double &param, double *point, double *first, double *second, double *third) const {
+void QEBQZParabola::ParametricEvaluator(const double &param, double *point, double *first, double *second,
+                                        double *third) const {
     const QEBQZMathVector along = _focal * _direction, across = _focal * _direction.Normal();
     write_optional(point, _center + param * (param * along + across));
     write_optional(first, 2 * param * along + across);

@@ -2,8 +2,8 @@
 
 #include "model/QEBQZConic.h"
 
-/// The parabola centre + focal w^2 direction + focal w normal. Its extents take it as far along its axis as the
-/// model is large.
+/// The parabola centre + focal w^2 direction + focal w normal. Its extents take it as far along its axis as
+/// the model is large.
 class SKETCH_SOLVER_EXPORT QEBQZParabola : public QEBQZConic {
 public:
     explicit QEBQZParabola(const QEBQZObjectH &work_set);
@@ -29,7 +29,8 @@ public:
     using QEBQZConic::GetResultGeometry;
     HRESULT GetResultGeometry(QEBPlane *plane, QEBGeometry *&geometry, double from, double to) const override;
 
-    void ParametricEvaluator(const double &param, double *point, double *first, double *second, double *third) const override;
+    void ParametricEvaluator(const double &param, double *point, double *first, double *second,
+                             double *third) const override;
     double EvalDistance(const QEBQZMathPoint &point, double &param) const override;
     QEBQZMathBox GetBoundingBox_par(const double &from, const double &to) const override;
     HRESULT GetParamExtents(double *low, double *high) const override;

@@ -12,7 +12,8 @@ public:
 
     /// Without limits, the whole support.
     HRESULT Create(const QEBQZMathPoint &center, double focal, const QEBQZMathDirection &direction);
-    HRESULT Create(const QEBQZMathPoint &center, double focal, double start, double end, const QEBQZMathDirection &direction);
+    HRESULT Create(const QEBQZMathPoint &center, double focal, double start, double end,
+                   const QEBQZMathDirection &direction);
 
     double GetFocal() const;
     HRESULT SetFocal(double focal);

@@ -75,7 +75,8 @@ void QEBQZPolyline::PutData(const double *data) {
         _Store(static_cast<std::size_t>(data[0]), data + polyline_header, data[1] >= 0.5);
 }
 
-HRESULT QEBQZPolyline::GetResultGeometry(QEBPlane *plane, QEBListPtrQEBGeometry &lines, QEBRawCollint &orientations) const {
+HRESULT QEBQZPolyline::GetResultGeometry(QEBPlane *plane, QEBListPtrQEBGeometry &lines,
+                                         QEBRawCollint &orientations) const {
     lines.RemoveAll();
     orientations.RemoveAll();
     QEBGeoFactory *factory = result_factory(plane);
@@ -105,16 +106,19 @@ HRESULT QEBQZPolyline::GetResultBody(QEBPlane *plane, QEBBody *&body, int freeze
 // ==== As a curve ====
 
 QEBQZPolyline::Place QEBQZPolyline::_WFromWs(double param) const {
-    const double vertex = param > 0 ? std::min(std::floor(param), static_cast<double>(_NumberOfSegments())) : 0;
+    const double vertex =
+        param > 0 ? std::min(std::floor(param), static_cast<double>(_NumberOfSegments())) : 0;
     return {static_cast<std::size_t>(vertex), std::clamp(param - vertex, 0.0, 1.0)};
 }
 
-void QEBQZPolyline::ParametricEvaluator(const double &param, double *point, double *first, double *second, double *third) const {
+void QEBQZPolyline::ParametricEvaluator(const double &param, double *point, double *first, double *second,
+                                        double *third) const {
     QEBQZMathVector place = QEBQZMathO, segment = QEBQZMathO;
     if (!_vertices.empty()) {
         const auto [vertex, way] = _WFromWs(param);
         const bool is_open_end = !_is_closed && vertex == _NumberOfSegments();
-        segment = is_open_end ? _Vertex(vertex) - _Vertex(vertex + _vertices.size() - 1) : _Vertex(vertex + 1) - _Vertex(vertex);
+        segment = is_open_end ? _Vertex(vertex) - _Vertex(vertex + _vertices.size() - 1)
+                              : _Vertex(vertex + 1) - _Vertex(vertex);
         place = _Vertex(vertex) + (is_open_end ? 0 : way) * segment;
     }
     write_optional(point, place);
@@ -123,7 +127,9 @@ void QEBQZPolyline::ParametricEvaluator(const double &param, double *point, doub
     write_optional(third, QEBQZMathO);
 }
 
-QEBQZMathBox QEBQZPolyline::GetBoundingBox() const { return GetBoundingBox_par(0, static_cast<double>(_NumberOfSegments())); }
+QEBQZMathBox QEBQZPolyline::GetBoundingBox() const {
+    return GetBoundingBox_par(0, static_cast<double>(_NumberOfSegments()));
+}
 
 QEBQZMathBox QEBQZPolyline::GetBoundingBox_par(const double &from, const double &to) const {
     if (_vertices.empty())
@@ -154,7 +160,8 @@ HRESULT QEBQZPolyline::GetLengthAtParam(double from, double to, double *length) 
 
 int QEBQZPolyline::IsClosed() const { return _is_closed; }
 
-HRESULT QEBQZPolyline::GetDiscretisation(const double &from, const double &to, const double &, int *count, double **params, double **points) const {
+HRESULT QEBQZPolyline::GetDiscretisation(const double &from, const double &to, const double &, int *count,
+                                         double **params, double **points) const {
     if (!curve_samples::prepare_outputs(count, params, points))
         return E_INVALIDARG;
     if (_vertices.empty())
@@ -179,7 +186,8 @@ HRESULT QEBQZPolyline::GetNumberOfDiscontinuities(unsigned long *count) const {
     return _vertices.empty() ? E_FAIL : S_OK;
 }
 
-HRESULT QEBQZPolyline::GetDiscontinuityData(unsigned long index, int side, double *param, double *point, double *first, double *second) const {
+HRESULT QEBQZPolyline::GetDiscontinuityData(unsigned long index, int side, double *param, double *point,
+                                            double *first, double *second) const {
     if (_vertices.empty())
         return E_FAIL;
     if (index == 0 || index > _NumberOfSegments())

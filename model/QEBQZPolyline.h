@@ -26,10 +26,12 @@ public:
     void PutData(const double *data) override;
     using QEBQZCurve::GetResultGeometry;
     /// Replaces the lists by a new line of the host for each segment; after a failure they are empty.
-    HRESULT GetResultGeometry(QEBPlane *plane, QEBListPtrQEBGeometry &lines, QEBRawCollint &orientations) const;
+    HRESULT GetResultGeometry(QEBPlane *plane, QEBListPtrQEBGeometry &lines,
+                              QEBRawCollint &orientations) const;
     HRESULT GetResultBody(QEBPlane *plane, QEBBody *&body, int freeze) const override;
 
-    void ParametricEvaluator(const double &param, double *point, double *first, double *second, double *third) const override;
+    void ParametricEvaluator(const double &param, double *point, double *first, double *second,
+                             double *third) const override;
     QEBQZMathBox GetBoundingBox() const override;
     QEBQZMathBox GetBoundingBox_par(const double &from, const double &to) const override;
     HRESULT GetParamExtents(double *low, double *high) const override;
@@ -38,10 +40,12 @@ public:
     HRESULT GetLengthAtParam(double from, double to, double *length) const override;
     int IsClosed() const override;
     /// The two ends and the vertices between them, whatever the sag.
-    HRESULT GetDiscretisation(const double &from, const double &to, const double &sag, int *count, double **params, double **points) const override;
+    HRESULT GetDiscretisation(const double &from, const double &to, const double &sag, int *count,
+                              double **params, double **points) const override;
     /// The inner vertices; the seam of a closed polyline is none of them.
     HRESULT GetNumberOfDiscontinuities(unsigned long *count) const override;
-    HRESULT GetDiscontinuityData(unsigned long index, int side, double *param, double *point, double *first, double *second) const override;
+    HRESULT GetDiscontinuityData(unsigned long index, int side, double *param, double *point, double *first,
+                                 double *second) const override;
 
 private:
     /// A parameter as the vertex before it and the way from there.
@@ -52,7 +56,9 @@ private:
     SKETCH_SOLVER_INTERNAL Place _WFromWs(double param) const;
     SKETCH_SOLVER_INTERNAL void _Store(std::size_t count, const double *vertices, bool closed);
 
-    std::size_t _NumberOfSegments() const { return _vertices.size() - (_is_closed || _vertices.empty() ? 0 : 1); }
+    std::size_t _NumberOfSegments() const {
+        return _vertices.size() - (_is_closed || _vertices.empty() ? 0 : 1);
+    }
     /// After the last vertex comes the first.
     const QEBQZMathPoint &_Vertex(std::size_t index) const { return _vertices[index % _vertices.size()]; }
 

@@ -9,7 +9,8 @@ QEBQZPolylineBd::~QEBQZPolylineBd() = default;
 
 const QEBQZType &QEBQZPolylineBd::Type() const { return QEBQZPolylineBd_Type; }
 
-HRESULT QEBQZPolylineBd::SetPolylineData(unsigned long count, const double *vertices, unsigned char closed, const double *start, const double *end) {
+HRESULT QEBQZPolylineBd::SetPolylineData(unsigned long count, const double *vertices, unsigned char closed,
+                                         const double *start, const double *end) {
     if (const HRESULT status = _Polyline().SetPolylineData(count, vertices, closed); FAILED(status))
         return status;
     _support->GetParamExtents(&_start, &_end);
@@ -21,14 +22,21 @@ HRESULT QEBQZPolylineBd::SetPolylineData(unsigned long count, const double *vert
     return S_OK;
 }
 
-HRESULT QEBQZPolylineBd::GetPolylineInfo(unsigned long *count, unsigned char *closed) const { return _Polyline().GetPolylineInfo(count, closed); }
+HRESULT QEBQZPolylineBd::GetPolylineInfo(unsigned long *count, unsigned char *closed) const {
+    return _Polyline().GetPolylineInfo(count, closed);
+}
 
-HRESULT QEBQZPolylineBd::GetPolylineData(unsigned long count, double *vertices) const { return _Polyline().GetPolylineData(count, vertices); }
+HRESULT QEBQZPolylineBd::GetPolylineData(unsigned long count, double *vertices) const {
+    return _Polyline().GetPolylineData(count, vertices);
+}
 
 HRESULT QEBQZPolylineBd::GetResultGeometry(QEBPlane *, QEBGeometry *&) const { return E_NOTIMPL; }
 
-HRESULT QEBQZPolylineBd::GetResultGeometry(QEBPlane *plane, QEBListPtrQEBGeometry &lines, QEBRawCollint &orientations) const {
+HRESULT QEBQZPolylineBd::GetResultGeometry(QEBPlane *plane, QEBListPtrQEBGeometry &lines,
+                                           QEBRawCollint &orientations) const {
     return _Polyline().GetResultGeometry(plane, lines, orientations);
 }
 
-HRESULT QEBQZPolylineBd::GetResultBody(QEBPlane *plane, QEBBody *&body, int freeze) const { return _support->GetResultBody(plane, body, freeze); }
+HRESULT QEBQZPolylineBd::GetResultBody(QEBPlane *plane, QEBBody *&body, int freeze) const {
+    return _support->GetResultBody(plane, body, freeze);
+}

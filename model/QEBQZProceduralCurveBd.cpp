@@ -17,10 +17,13 @@ void QEBQZProceduralCurveBd::GetControlPoint(int position, QEBQZCartesianPointH 
     point = _HasPosition(position) ? _points[position] : QEBQZGeometryH();
 }
 
-int QEBQZProceduralCurveBd::GetIndex(const QEBQZCartesianPointH &point) const { return _points.Locate(point); }
+int QEBQZProceduralCurveBd::GetIndex(const QEBQZCartesianPointH &point) const {
+    return _points.Locate(point);
+}
 
 bool QEBQZProceduralCurveBd::_CanInsertAfter(int position, const QEBQZCartesianPointH &point) const {
-    return is_in_open_model(*this) && (position == 0 || _HasPosition(position)) && is_point(point) && may_depend_on(*this, point);
+    return is_in_open_model(*this) && (position == 0 || _HasPosition(position)) && is_point(point) &&
+           may_depend_on(*this, point);
 }
 
 void QEBQZProceduralCurveBd::_InsertAfter(int position, const QEBQZCartesianPointH &point) {
@@ -48,7 +51,9 @@ int QEBQZProceduralCurveBd::IsProcedural() const { return 1; }
 
 int QEBQZProceduralCurveBd::IsSolved() const { return _is_solved; }
 
-bool QEBQZProceduralCurveBd::_IsNewer(const QEBQZElementH &parent) const { return !parent.IsNull() && parent->GetTimeStamp() > _computed_at; }
+bool QEBQZProceduralCurveBd::_IsNewer(const QEBQZElementH &parent) const {
+    return !parent.IsNull() && parent->GetTimeStamp() > _computed_at;
+}
 
 int QEBQZProceduralCurveBd::IsSynchronized() const {
     return GetTimeStamp() != 0 && _computed_at != 0 &&

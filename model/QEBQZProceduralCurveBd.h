@@ -2,9 +2,9 @@
 
 #include "model/QEBQZPCurveBd.h"
 
-/// A bounded curve whose shape is computed from other geometry, its parents. A dependence ties each of them to
-/// it, and the solver has it regenerate itself wherever it puts them. A shape that cannot be computed answers
-/// E_FAIL: the curve keeps its last one and is not solved.
+/// A bounded curve whose shape is computed from other geometry, its parents. A dependence ties each of them
+/// to it, and the solver has it regenerate itself wherever it puts them. A shape that cannot be computed
+/// answers E_FAIL: the curve keeps its last one and is not solved.
 ///
 /// The list of control points is that of the splines, which own their points: erasing the curve erases those
 /// that are not kept. Its positions count from 1.
@@ -43,7 +43,8 @@ protected:
     /// Ends every change of what the shape is computed from.
     SKETCH_SOLVER_INTERNAL void _Outdate();
     /// Ends every `Regenerate`, whose status it passes on. With an engine the shape is only a trial.
-    SKETCH_SOLVER_INTERNAL HRESULT _Regenerated(HRESULT status, const sketch_solver::dimension_system *engine);
+    SKETCH_SOLVER_INTERNAL HRESULT _Regenerated(HRESULT status,
+                                                const sketch_solver::dimension_system *engine);
     /// `Create` from a curve of the host, whose shape stays for as long as there is no parent.
     SKETCH_SOLVER_INTERNAL HRESULT _Adopt(QEBPCurve *curve);
 

@@ -19,13 +19,22 @@ const QEBQZType &QEBQZSpline2Bd::Type() const { return QEBQZSpline2Bd_Type; }
 
 // ==== Points ====
 
-HRESULT QEBQZSpline2Bd::InsertAfter(int position, const QEBQZCartesianPointH &point, const QEBQZCurveBdH &tangent_curve, const QEBQZCurveBdH &curvature_curve, int kind, const int *sense, const double *tension, const int *order, const double *curvature) {
-    if (!_CanInsertAfter(position, point) || (kind != POINT_ON_TANGENT_LINE && kind != POINT_MEETS_CURVE) || !_CanMeet(tangent_curve) || !_CanMeet(curvature_curve))
+HRESULT QEBQZSpline2Bd::InsertAfter(int position, const QEBQZCartesianPointH &point,
+                                    const QEBQZCurveBdH &tangent_curve, const QEBQZCurveBdH &curvature_curve,
+                                    int kind, const int *sense, const double *tension, const int *order,
+                                    const double *curvature) {
+    if (!_CanInsertAfter(position, point) || (kind != POINT_ON_TANGENT_LINE && kind != POINT_MEETS_CURVE) ||
+        !_CanMeet(tangent_curve) || !_CanMeet(curvature_curve))
         return E_INVALIDARG;
     // Copies, since a notice may make the host drop its own handles.
     const QEBQZGeometryH self(this), new_point = point;
-    const Control control{static_cast<spline_point_kind>(kind), tangent_curve, curvature_curve, sense ? *sense : 1, tension ? *tension : 1,
-                          order ? *order : 1, curvature ? std::optional(*curvature) : std::nullopt};
+    const Control control{static_cast<spline_point_kind>(kind),
+                          tangent_curve,
+                          curvature_curve,
+                          sense ? *sense : 1,
+                          tension ? *tension : 1,
+                          order ? *order : 1,
+                          curvature ? std::optional(*curvature) : std::nullopt};
     {
         const out_of_solver changing(*this);
         if (!_CanInsertAfter(position, new_point))
@@ -38,8 +47,11 @@ HRESULT QEBQZSpline2Bd::InsertAfter(int position, const QEBQZCartesianPointH &po
     return S_OK;
 }
 
-HRESULT QEBQZSpline2Bd::Append(const QEBQZCartesianPointH &point, const QEBQZCurveBdH &tangent_curve, const QEBQZCurveBdH &curvature_curve, int kind, const int *sense, const double *tension, const int *order, const double *curvature) {
-    return InsertAfter(_points.Size(), point, tangent_curve, curvature_curve, kind, sense, tension, order, curvature);
+HRESULT QEBQZSpline2Bd::Append(const QEBQZCartesianPointH &point, const QEBQZCurveBdH &tangent_curve,
+                               const QEBQZCurveBdH &curvature_curve, int kind, const int *sense,
+                               const double *tension, const int *order, const double *curvature) {
+    return InsertAfter(_points.Size(), point, tangent_curve, curvature_curve, kind, sense, tension, order,
+                       curvature);
 }
 
 void QEBQZSpline2Bd::Remove(int position) {
@@ -55,12 +67,15 @@ void QEBQZSpline2Bd::Remove(int position) {
 
 // ==== Curves ====
 
-bool QEBQZSpline2Bd::_CanMeet(const QEBQZCurveBdH &curve) const { return curve.IsNull() || (is_bounded_curve(curve) && may_depend_on(*this, curve)); }
+bool QEBQZSpline2Bd::_CanMeet(const QEBQZCurveBdH &curve) const {
+    return curve.IsNull() || (is_bounded_curve(curve) && may_depend_on(*this, curve));
+}
 
 void QEBQZSpline2Bd::_Tie(const QEBQZCartesianPointH &point, const Control &control) {
     tie_parent(*this, control.tangent_curve);
     if (control.kind == POINT_ON_TANGENT_LINE && is_live(control.tangent_curve))
-        QEBQZConstraintFactory::Create(GetWorkSet(), point, control.tangent_curve, NULL_element, QEB2DCstType::Coincidence);
+        QEBQZConstraintFactory::Create(GetWorkSet(), point, control.tangent_curve, NULL_element,
+                                       QEB2DCstType::Coincidence);
 }
 
 void QEBQZSpline2Bd::_LetGo(const Control &control) {
@@ -70,12 +85,14 @@ void QEBQZSpline2Bd::_LetGo(const Control &control) {
         untie_parent(*this, control.tangent_curve);
 }
 
-HRESULT QEBQZSpline2Bd::SetCstPoint(int position, const QEBQZCurveBdH *tangent_curve, const QEBQZCurveBdH *, const int *, const int *, const double *, const int *, const double *) {
+HRESULT QEBQZSpline2Bd::SetCstPoint(int position, const QEBQZCurveBdH *tangent_curve, const QEBQZCurveBdH *,
+                                    const int *, const int *, const double *, const int *, const double *) {
     if (!is_in_open_model(*this) || !_HasPosition(position))
         return E_INVALIDARG;
     const QEBQZGeometryH self(this), point = _points[position];
     const Control former = _controls[position];
-    const bool is_change = tangent_curve && *tangent_curve != former.tangent_curve && _CanMeet(*tangent_curve);
+    const bool is_change =
+        tangent_curve && *tangent_curve != former.tangent_curve && _CanMeet(*tangent_curve);
     if (is_change) {
         Control &control = _controls[position];
         control.tangent_curve = *tangent_curve;
@@ -134,7 +151,8 @@ void QEBQZSpline2Bd::SetPeriodic(int periodic) {
 }
 
 int QEBQZSpline2Bd::IsSynchronized() const {
-    return QEBQZProceduralCurveBd::IsSynchronized() && std::ranges::none_of(_controls, [&](const Control &control) {
+    return QEBQZProceduralCurveBd::IsSynchronized() &&
+           std::ranges::none_of(_controls, [&](const Control &control) {
                return _IsNewer(control.tangent_curve) || _IsNewer(control.curvature_curve);
            });
 }
@@ -169,7 +187,8 @@ bool QEBQZSpline2Bd::_MeetLines(const Control &control, curve_joints &joints, di
 bool QEBQZSpline2Bd::_AddOwnSides(curve_joints &joints) {
     const auto needs_side = [&](std::size_t i) {
         const Control &control = _controls[static_cast<int>(i) + 1];
-        return control.kind == POINT_ON_TANGENT_LINE && control.curvature && joints.continuities[i] == MEET_TANGENT;
+        return control.kind == POINT_ON_TANGENT_LINE && control.curvature &&
+               joints.continuities[i] == MEET_TANGENT;
     };
     std::unique_ptr<QEBPSpline> unbent;
     for (std::size_t i = 0; i < joints.points.size(); ++i) {
@@ -178,7 +197,8 @@ bool QEBQZSpline2Bd::_AddOwnSides(curve_joints &joints) {
         double &side = _controls[static_cast<int>(i) + 1].side;
         const auto ask = [&] {
             if (!unbent)
-                unbent = tensioned_spline(joints.size(), joints.points.data(), joints.tangents.data(), joints.tensions.data(), joints.sides.data(),
+                unbent = tensioned_spline(joints.size(), joints.points.data(), joints.tangents.data(),
+                                          joints.tensions.data(), joints.sides.data(),
                                           joints.curvatures.data(), joints.continuities.data(), _is_periodic);
             const QEBCrvEvaluation at = unbent->Eval(unbent->GetKnots()[i]);
             side = at.first.Cross(at.second) < 0 ? -1 : 1;
@@ -196,7 +216,9 @@ HRESULT QEBQZSpline2Bd::_Rebuild(dimension_system *engine) {
     for (int position = 1; position <= _points.Size(); ++position) {
         const Control &control = _controls[position];
         joints.add(moved_point(_points[position], engine), control.tension);
-        if (control.kind == POINT_ON_TANGENT_LINE ? !_MeetLines(control, joints, engine) : !joints.meet(control.tangent_curve, control.order, control.sense, engine))
+        if (control.kind == POINT_ON_TANGENT_LINE
+                ? !_MeetLines(control, joints, engine)
+                : !joints.meet(control.tangent_curve, control.order, control.sense, engine))
             return E_FAIL;
     }
 
@@ -204,10 +226,12 @@ HRESULT QEBQZSpline2Bd::_Rebuild(dimension_system *engine) {
     if (_degree == 3) {
         for (std::size_t i = 0; i < joints.tangents.size(); ++i)
             joints.tangents[i] = joints.tensions[i] * QEBQZMathDirection(joints.tangents[i]);
-        return support->CreateCubic(joints.size(), joints.points.data(), nullptr, joints.tangents.data(), joints.continuities.data());
+        return support->CreateCubic(joints.size(), joints.points.data(), nullptr, joints.tangents.data(),
+                                    joints.continuities.data());
     }
     if (!_AddOwnSides(joints))
         return E_FAIL;
-    return support->CreateQuintic(joints.size(), joints.points.data(), joints.tangents.data(), joints.tensions.data(), joints.sides.data(),
-                                  joints.curvatures.data(), joints.continuities.data(), _is_periodic);
+    return support->CreateQuintic(joints.size(), joints.points.data(), joints.tangents.data(),
+                                  joints.tensions.data(), joints.sides.data(), joints.curvatures.data(),
+                                  joints.continuities.data(), _is_periodic);
 }

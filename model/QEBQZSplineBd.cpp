@@ -29,7 +29,8 @@ const QEBQZType &QEBQZSplineBd::Type() const { return QEBQZSplineBd_Type; }
 
 // ==== Points ====
 
-void QEBQZSplineBd::InsertAfter(int position, const QEBQZCartesianPointH &point, const QEBQZLineBdH &line, double norm, const double *curvature) {
+void QEBQZSplineBd::InsertAfter(int position, const QEBQZCartesianPointH &point, const QEBQZLineBdH &line,
+                                double norm, const double *curvature) {
     if (!_CanInsertAfter(position, point) || !_CanControl(line))
         return;
     // Copies, since a notice may make the host drop its own handles.
@@ -46,7 +47,8 @@ void QEBQZSplineBd::InsertAfter(int position, const QEBQZCartesianPointH &point,
     _Outdate();
 }
 
-void QEBQZSplineBd::Append(const QEBQZCartesianPointH &point, const QEBQZLineBdH &line, double norm, const double *curvature) {
+void QEBQZSplineBd::Append(const QEBQZCartesianPointH &point, const QEBQZLineBdH &line, double norm,
+                           const double *curvature) {
     InsertAfter(_points.Size(), point, line, norm, curvature);
 }
 
@@ -68,7 +70,9 @@ void QEBQZSplineBd::RemoveDependence(const QEBQZElementH &parent) {
 
 // ==== Lines and curvatures ====
 
-bool QEBQZSplineBd::_CanControl(const QEBQZLineBdH &line) const { return line.IsNull() || (is_bounded_line(line) && may_depend_on(*this, line)); }
+bool QEBQZSplineBd::_CanControl(const QEBQZLineBdH &line) const {
+    return line.IsNull() || (is_bounded_line(line) && may_depend_on(*this, line));
+}
 
 void QEBQZSplineBd::_TieLine(const QEBQZCartesianPointH &point, const QEBQZLineBdH &line) {
     if (line.IsNull())
@@ -108,7 +112,9 @@ int QEBQZSplineBd::GetIndexTangent(const QEBQZLineBdH &line) const {
 
 void QEBQZSplineBd::GetControlCurvature(int position, double *to_centre) const {
     const double curvature = _HasPosition(position) ? _controls[position].curvature.value_or(0) : 0;
-    write_optional(to_centre, std::abs(curvature) < QEBEpsg ? QEBQZMathVector(0, 0) : (1 / curvature) * _controls[position].line->GetDirection().Normal());
+    write_optional(to_centre, std::abs(curvature) < QEBEpsg
+                                  ? QEBQZMathVector(0, 0)
+                                  : (1 / curvature) * _controls[position].line->GetDirection().Normal());
 }
 
 void QEBQZSplineBd::SetControlCurvature(int position, const double *curvature) {
@@ -161,7 +167,8 @@ HRESULT QEBQZSplineBd::_Rebuild(dimension_system *engine) {
         points.push_back(moved_point(_points[position], engine));
         parameters.push_back(parameter);
         curvatures.push_back(curvature.value_or(0));
-        tangents.push_back(line.IsNull() ? QEBQZMathVector(0, 0) : (has_length ? norm : 1) * moved_direction(line, engine));
+        tangents.push_back(line.IsNull() ? QEBQZMathVector(0, 0)
+                                         : (has_length ? norm : 1) * moved_direction(line, engine));
         if (line.IsNull())
             flags.push_back(TANGENT_FREE);
         else if (curvature)
@@ -174,7 +181,8 @@ HRESULT QEBQZSplineBd::_Rebuild(dimension_system *engine) {
     const double *given = _has_parameters ? parameters.data() : nullptr;
     if (_degree == 3)
         return support->CreateCubic(_points.Size(), points.data(), given, tangents.data(), flags.data());
-    return support->CreateQuintic(_points.Size(), points.data(), given, tangents.data(), curvatures.data(), flags.data(), _is_periodic);
+    return support->CreateQuintic(_points.Size(), points.data(), given, tangents.data(), curvatures.data(),
+                                  flags.data(), _is_periodic);
 }
 
 void QEBQZSplineBd::_UpdateDiagnostic(dimension_system *engine) { _UpdateProceduralDiagnostic(engine); }

@@ -5,8 +5,8 @@
 
 #include <optional>
 
-/// A spline through its control points. At each, a control line may give it its direction, with a `norm` above
-/// 0 also the length of its tangent, and a curvature vector its curvature.
+/// A spline through its control points. At each, a control line may give it its direction, with a `norm`
+/// above 0 also the length of its tangent, and a curvature vector its curvature.
 ///
 /// The spline owns its lines as it does its points, and keeps each line on its point by a coincidence. The
 /// operations ignore a position that it does not have, and what cannot be a parent. Its shape waits for
@@ -18,8 +18,10 @@ public:
     const QEBQZType &Type() const override;
 
     /// `line` and `curvature` may be null; a curvature needs a line. Position 0 puts the point first.
-    void InsertAfter(int position, const QEBQZCartesianPointH &point, const QEBQZLineBdH &line, double norm, const double *curvature);
-    void Append(const QEBQZCartesianPointH &point, const QEBQZLineBdH &line, double norm, const double *curvature);
+    void InsertAfter(int position, const QEBQZCartesianPointH &point, const QEBQZLineBdH &line, double norm,
+                     const double *curvature);
+    void Append(const QEBQZCartesianPointH &point, const QEBQZLineBdH &line, double norm,
+                const double *curvature);
     /// Erases the point and its line.
     void Remove(int position) override;
 

@@ -2,7 +2,8 @@
 
 #include <utility>
 
-HRESULT RegenerationPair::_Keep(const QEBQZCurveH &support, HRESULT status, const double *start, const double *end) {
+HRESULT RegenerationPair::_Keep(const QEBQZCurveH &support, HRESULT status, const double *start,
+                                const double *end) {
     if (FAILED(status) || !_curve.IsAlive()) {
         support.Erase();
         return status;

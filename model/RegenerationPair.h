@@ -19,7 +19,8 @@ public:
         QEBQZHandle<Support> support;
         support.Create(_curve.GetWorkSet());
         Switch(DROP_SPARE);
-        return _Keep(support, support.Erased() || !_curve.IsAlive() ? E_FAIL : fill(*support.Get()), start, end);
+        return _Keep(support, support.Erased() || !_curve.IsAlive() ? E_FAIL : fill(*support.Get()), start,
+                     end);
     }
 
     /// E_FAIL, and no change, when nothing is prepared, when the support asked for is gone, and for a `mode`

@@ -39,7 +39,8 @@ void keep_on_external_circle(const QEBQZExternalCircle &circle, int &count, doub
         return;
     const int found = std::exchange(count, 0);
     for (int i = 0; i < found; ++i) {
-        if (low <= circle_params[i] && circle_params[i] <= high && circle.PointAt(circle_params[i]).DistanceTo(crossings[i]) <= QEBQZTolerance::GetResolution()) {
+        if (low <= circle_params[i] && circle_params[i] <= high &&
+            circle.PointAt(circle_params[i]).DistanceTo(crossings[i]) <= QEBQZTolerance::GetResolution()) {
             circle_params[count] = circle_params[i];
             line_params[count++] = line_params[i];
         }
@@ -161,8 +162,8 @@ HRESULT IntersectionCirCir(const QEBQZCircleH &first, const QEBQZCircleH &second
     return count == 0 ? S_FALSE : S_OK;
 }
 
-HRESULT IntersectionHyperbolaLine(const QEBQZHyperbolaH &hyperbola, const double *point1, const double *point2,
-                                  int &count, double *params) {
+HRESULT IntersectionHyperbolaLine(const QEBQZHyperbolaH &hyperbola, const double *point1,
+                                  const double *point2, int &count, double *params) {
     count = 0;
     if (hyperbola.IsNull() || !point1 || !point2 || !params)
         return E_INVALIDARG;

@@ -6,7 +6,8 @@
 
 namespace sketch_solver {
 
-std::optional<QEBQZMathPoint> apex_of(const QEBQZMathPoint &start, const QEBQZMathVector &start_tangent, const QEBQZMathPoint &end, const QEBQZMathVector &end_tangent) {
+std::optional<QEBQZMathPoint> apex_of(const QEBQZMathPoint &start, const QEBQZMathVector &start_tangent,
+                                      const QEBQZMathPoint &end, const QEBQZMathVector &end_tangent) {
     const QEBQZMathDirection leaving = start_tangent;
     double from_start = 0, from_end = 0;
     if (ProjectPointOnLine(start, leaving, end, end_tangent, from_start, from_end) != 1)
@@ -14,7 +15,8 @@ std::optional<QEBQZMathPoint> apex_of(const QEBQZMathPoint &start, const QEBQZMa
     return start + from_start * leaving;
 }
 
-conic_arc conic_defined_by(std::span<const QEBQZMathPoint> points, std::span<const QEBQZMathVector> tangents, std::size_t tangent_at, std::optional<QEBQZMathPoint> apex, double shape) {
+conic_arc conic_defined_by(std::span<const QEBQZMathPoint> points, std::span<const QEBQZMathVector> tangents,
+                           std::size_t tangent_at, std::optional<QEBQZMathPoint> apex, double shape) {
     host_require(points.size() >= 2, "a conic has two ends");
     const auto passing = [&](std::size_t index) { return conic_condition{to_host(points[index])}; };
     const auto along = [&](std::size_t index, const QEBQZMathVector &tangent) {
@@ -33,7 +35,8 @@ conic_arc conic_defined_by(std::span<const QEBQZMathPoint> points, std::span<con
     if (points.size() == 3 && apex)
         return through({along(0, *apex - points[0]), along(1, *apex - points[1]), passing(2)});
     if (points.size() == 4 && tangents.size() == 1)
-        return through({along(tangent_at < points.size() ? tangent_at : 0, tangents[0]), passing(2), passing(3)});
+        return through(
+            {along(tangent_at < points.size() ? tangent_at : 0, tangents[0]), passing(2), passing(3)});
     host_require(points.size() == 5, "these are not five conditions for a conic");
     return through({passing(2), passing(3), passing(4)});
 }

@@ -34,7 +34,8 @@ struct curve_joints {
     bool meet(const QEBQZCurveBdH &curve, int continuity, int sense, dimension_system *engine) {
         if (continuity < MEET_TANGENT)
             return true;
-        const auto foot = curve.Erased() ? std::nullopt : moved_curve(curve, engine).at_foot_of(points.back());
+        const auto foot =
+            curve.Erased() ? std::nullopt : moved_curve(curve, engine).at_foot_of(points.back());
         if (!foot)
             return false;
         tangents.back() = from_host(foot->first * (sense < 0 ? -1.0 : 1.0));

@@ -146,7 +146,8 @@ chord_meeting IntersectionSegmentSegment(const curve_chord &first, const curve_c
 }
 
 HRESULT IntersectionCurveCurve(const QEBQZCurve &first, const QEBQZCurve &second, const double low[2],
-                               const double high[2], QEBRawColldouble &params1, QEBRawColldouble &params2, double slack) {
+                               const double high[2], QEBRawColldouble &params1, QEBRawColldouble &params2,
+                               double slack) {
     const QEBQZCurveH support1 = first.GetSupport(), support2 = second.GetSupport();
     const auto both_are = [&](const QEBQZType &type) {
         return support1->IsKindOf(type) && support2->IsKindOf(type);

@@ -27,9 +27,10 @@ chord_meeting IntersectionSegmentSegment(const curve_chord &first, const curve_c
 
 /// The common stretches of two pieces of one and the same line or ellipse; `low` and `high` hold the limits
 /// of the first piece, then of the second. Each stretch appends its two ends to both lists, rising on the
-/// first curve; the ends coincide where the pieces only touch, or miss each other by `slack` of the parameter at most. S_FALSE without any, E_NOTIMPL for other
-/// curves.
+/// first curve; the ends coincide where the pieces only touch, or miss each other by `slack` of the parameter
+/// at most. S_FALSE without any, E_NOTIMPL for other curves.
 HRESULT IntersectionCurveCurve(const QEBQZCurve &first, const QEBQZCurve &second, const double low[2],
-                               const double high[2], QEBRawColldouble &params1, QEBRawColldouble &params2, double slack = QEBQZTolerance::GetAngle(0));
+                               const double high[2], QEBRawColldouble &params1, QEBRawColldouble &params2,
+                               double slack = QEBQZTolerance::GetAngle(0));
 
 } // namespace sketch_solver

@@ -18,7 +18,8 @@ public:
           points(std::make_unique<double[]>(2 * count)) {}
 
     /// The points of `curve` at `places`.
-    curve_samples(const QEBQZCurve &curve, std::span<const double> places) : curve_samples(static_cast<int>(places.size())) {
+    curve_samples(const QEBQZCurve &curve, std::span<const double> places)
+        : curve_samples(static_cast<int>(places.size())) {
         for (int i = 0; i < count; ++i)
             set(i, places[i], curve.PointAt(places[i]));
     }

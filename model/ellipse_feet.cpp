@@ -44,7 +44,8 @@ ellipse_feet feet_on_ellipse(const QEBQZEllipse &ellipse, const QEBQZMathPoint &
     return feet_on_ellipse(ellipse, ellipse.GetMajorRadius(), ellipse.GetMinorRadius(), point);
 }
 
-ellipse_feet feet_on_ellipse(const QEBQZEllipse &ellipse, double major, double minor, const QEBQZMathPoint &point) {
+ellipse_feet feet_on_ellipse(const QEBQZEllipse &ellipse, double major, double minor,
+                             const QEBQZMathPoint &point) {
     const QEBQZMathVector offset = point - ellipse.GetCenter();
     double longer = major, along = ellipse.GetDirection() * offset;
     double shorter = minor, aside = ellipse.GetDirection() ^ offset;

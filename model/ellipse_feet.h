@@ -18,6 +18,7 @@ struct ellipse_feet {
 /// Of two feet that are equally near, `nearest` is the one on the positive side of the shorter axis.
 ellipse_feet feet_on_ellipse(const QEBQZEllipse &ellipse, const QEBQZMathPoint &point);
 /// As if the ellipse had these radii.
-ellipse_feet feet_on_ellipse(const QEBQZEllipse &ellipse, double major, double minor, const QEBQZMathPoint &point);
+ellipse_feet feet_on_ellipse(const QEBQZEllipse &ellipse, double major, double minor,
+                             const QEBQZMathPoint &point);
 
 } // namespace sketch_solver

@@ -27,7 +27,8 @@ void to_own_parameters(const Base &curve, unsigned long count, double *params) {
 /// `GetParamAtPoint` where the host has no answer. The generic one would ask the external curve for its
 /// distance, which asks this again.
 template <class Base>
-HRESULT own_feet(const Base &curve, unsigned long count, const double *points, const double *initial, double *distances, double *params, unsigned long *flags) {
+HRESULT own_feet(const Base &curve, unsigned long count, const double *points, const double *initial,
+                 double *distances, double *params, unsigned long *flags) {
     if (initial || count == 0 || !points || !params)
         return curve.QEBQZCurve::GetParamAtPoint(count, points, initial, distances, params, flags);
     for (unsigned long i = 0; i < count; ++i) {
@@ -42,12 +43,14 @@ HRESULT own_feet(const Base &curve, unsigned long count, const double *points, c
 
 /// `GetDiscretisation` over a range that is given in both parameters.
 template <class Base>
-HRESULT discretise_external(const Base &curve, const double (&own)[2], const double (&host)[2], double sag, int *count, double **params, double **points) {
+HRESULT discretise_external(const Base &curve, const double (&own)[2], const double (&host)[2], double sag,
+                            int *count, double **params, double **points) {
     if (!curve_samples::prepare_outputs(count, params, points))
         return E_INVALIDARG;
     int found = 0;
     double *sampled = nullptr;
-    if (const HRESULT status = curve.Base::GetDiscretisation(own[0], own[1], sag, &found, &sampled, nullptr); FAILED(status))
+    if (const HRESULT status = curve.Base::GetDiscretisation(own[0], own[1], sag, &found, &sampled, nullptr);
+        FAILED(status))
         return status;
     const std::unique_ptr<double[]> owned(sampled);
     to_host_parameters(curve, static_cast<unsigned long>(found), sampled);

@@ -7,10 +7,12 @@ bool external_queries::is_usable() const {
     return curve_ && in_host_context([&] { state = curve_->IsUnusable(); }) && state == 0;
 }
 
-bool external_queries::evaluate(double param, double *point, double *first, double *second, double *third) const {
+bool external_queries::evaluate(double param, double *point, double *first, double *second,
+                                double *third) const {
     if (point && FAILED(ask(&IPQCurve2D::GetPointAtParam, 1UL, &param, point)))
         return false;
-    return !(first || second || third) || SUCCEEDED(ask(&IPQCurve2D::GetDerivatives, 1UL, &param, first, second, third));
+    return !(first || second || third) ||
+           SUCCEEDED(ask(&IPQCurve2D::GetDerivatives, 1UL, &param, first, second, third));
 }
 
 std::optional<QEBQZMathBox> external_queries::box() const {

@@ -91,7 +91,8 @@ HRESULT wire_of_temporaries(QEBPlane &plane, const QEBListPtrQEBGeometry &curves
     return FAILED(status) ? E_FAIL : S_OK;
 }
 
-HRESULT host_joint(const QEBPCurve *curve, unsigned long index, int side, double *param, double *point, double *first, double *second) {
+HRESULT host_joint(const QEBPCurve *curve, unsigned long index, int side, double *param, double *point,
+                   double *first, double *second) {
     if (!curve)
         return E_FAIL;
     if (index == 0)

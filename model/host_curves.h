@@ -52,7 +52,8 @@ inline void write_optional(double *output, QEBMathVector2D value) {
     output[1] = value.v;
 }
 
-inline void write_optional(const QEBCrvEvaluation &at, double *point, double *first, double *second, double *third) {
+inline void write_optional(const QEBCrvEvaluation &at, double *point, double *first, double *second,
+                           double *third) {
     write_optional(point, at.point);
     write_optional(first, at.first);
     write_optional(second, at.second);
@@ -93,7 +94,8 @@ struct arcs_within_limits {
 };
 
 /// `QEBQZCurve::GetDiscontinuityData` for the joints of a host curve. E_FAIL without one.
-HRESULT host_joint(const QEBPCurve *curve, unsigned long index, int side, double *param, double *point, double *first, double *second);
+HRESULT host_joint(const QEBPCurve *curve, unsigned long index, int side, double *param, double *point,
+                   double *first, double *second);
 
 // Signed arc length in the parameter of the host curve. E_INVALIDARG without an output, E_FAIL without a
 // curve or when the host refuses.

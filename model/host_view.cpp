@@ -36,21 +36,25 @@ public:
         // At a joint the parameter alone does not say which side is meant.
         if (joints_.size() > 2 || is_polyline_) {
             const auto [low, high] = GetArcLimits(arc);
-            const double margin = 4 * std::numeric_limits<double>::epsilon() * std::max(std::abs(low), std::abs(high));
+            const double margin =
+                4 * std::numeric_limits<double>::epsilon() * std::max(std::abs(low), std::abs(high));
             t = std::max(std::min(t, high - margin), low + margin);
         }
         constexpr double unanswered = std::numeric_limits<double>::quiet_NaN();
-        double point[2] = {unanswered, unanswered}, first[2] = {unanswered, unanswered}, second[2] = {}, third[2] = {};
+        double point[2] = {unanswered, unanswered}, first[2] = {unanswered, unanswered}, second[2] = {},
+               third[2] = {};
         curve_.ParametricEvaluator(t, point, first, second, third);
         return {{point[0], point[1]}, {first[0], first[1]}, {second[0], second[1]}, {third[0], third[1]}};
     }
 
     QEBCrvLimits GetMaxLimits() const override { return GetLimits(); }
     int GetArcAfter(double t) const override {
-        return static_cast<int>(std::upper_bound(joints_.begin() + 1, joints_.end() - 1, t) - joints_.begin());
+        return static_cast<int>(std::upper_bound(joints_.begin() + 1, joints_.end() - 1, t) -
+                                joints_.begin());
     }
     int GetArcBefore(double t) const override {
-        return static_cast<int>(std::lower_bound(joints_.begin() + 1, joints_.end() - 1, t) - joints_.begin());
+        return static_cast<int>(std::lower_bound(joints_.begin() + 1, joints_.end() - 1, t) -
+                                joints_.begin());
     }
     QEBCrvLimits GetArcLimits(int arc) const override {
         return {joints_[static_cast<std::size_t>(arc - 1)], joints_[static_cast<std::size_t>(arc)]};
@@ -72,8 +76,9 @@ private:
 const QEBPCurve *host_curve_of(const QEBQZCurve &carrier) {
     if (carrier.IsKindOf(QEBQZPCurve_Type))
         return static_cast<const QEBQZPCurve &>(carrier).GetHostCurve();
-    const QEBFrFNurbsMultiForm *form =
-        carrier.IsKindOf(QEBQZCCV_Type) ? static_cast<const QEBQZCCV &>(carrier).GetNurbsMultiForm() : nullptr;
+    const QEBFrFNurbsMultiForm *form = carrier.IsKindOf(QEBQZCCV_Type)
+                                           ? static_cast<const QEBQZCCV &>(carrier).GetNurbsMultiForm()
+                                           : nullptr;
     return form ? &form->GetCurve() : nullptr;
 }
 
@@ -88,8 +93,8 @@ const QEBQZCurve &carrier_of(const QEBQZCurve &curve) {
 
 std::optional<QEBCrvLimits> extents_of(const QEBQZCurve &curve) {
     QEBCrvLimits extents;
-    if (FAILED(curve.GetParamExtents(&extents.low, &extents.high)) || !std::isfinite(extents.high - extents.low) ||
-        extents.high < extents.low)
+    if (FAILED(curve.GetParamExtents(&extents.low, &extents.high)) ||
+        !std::isfinite(extents.high - extents.low) || extents.high < extents.low)
         return std::nullopt;
     return extents;
 }

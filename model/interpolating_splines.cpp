@@ -13,7 +13,8 @@ namespace {
 /// The points and parameters of a spline, to which derivatives are then added.
 class spline_conditions {
 public:
-    spline_conditions(int count, const QEBQZMathPoint *points, const double *parameters, bool is_closed) : is_closed_(is_closed) {
+    spline_conditions(int count, const QEBQZMathPoint *points, const double *parameters, bool is_closed)
+        : is_closed_(is_closed) {
         for (const QEBQZMathPoint &point : std::span(points, static_cast<std::size_t>(count)))
             nodes_.push_back({to_host(point)});
         if (parameters)
@@ -36,7 +37,8 @@ private:
             length += (nodes_[i].point - nodes_[i - 1].point).Norm();
         const double way_back = (nodes_.front().point - nodes_.back().point).Norm();
         if (!parameters_.empty())
-            parameters_.push_back(parameters_.back() + (parameters_.back() - parameters_.front()) * way_back / length);
+            parameters_.push_back(parameters_.back() +
+                                  (parameters_.back() - parameters_.front()) * way_back / length);
         nodes_.push_back(spline_node{nodes_.front().point});
     }
 
@@ -56,7 +58,8 @@ QEBMathVector2D second_derivative(QEBMathVector2D first, QEBMathVector2D tangent
 
 } // namespace
 
-HRESULT check_spline_arguments(int count, const QEBQZMathPoint *points, const int *flags, bool has_tangents, int curvature_flag, bool has_curvatures, const char *class_name) {
+HRESULT check_spline_arguments(int count, const QEBQZMathPoint *points, const int *flags, bool has_tangents,
+                               int curvature_flag, bool has_curvatures, const char *class_name) {
     if (count < 2 || !points)
         return E_INVALIDARG;
     const int most = flags ? *std::max_element(flags, flags + count) : 0;
@@ -66,7 +69,8 @@ HRESULT check_spline_arguments(int count, const QEBQZMathPoint *points, const in
     return E_INVALIDARG;
 }
 
-std::unique_ptr<QEBPSpline> cubic_spline(int count, const QEBQZMathPoint *points, const double *parameters, const QEBQZMathVector *tangents, const int *flags) {
+std::unique_ptr<QEBPSpline> cubic_spline(int count, const QEBQZMathPoint *points, const double *parameters,
+                                         const QEBQZMathVector *tangents, const int *flags) {
     spline_conditions conditions(count, points, parameters, false);
     for (int i = 0; flags && tangents && i < count; ++i)
         if (flags[i] > TANGENT_FREE)
@@ -74,7 +78,9 @@ std::unique_ptr<QEBPSpline> cubic_spline(int count, const QEBQZMathPoint *points
     return conditions.spline(spline_degree::cubic);
 }
 
-std::unique_ptr<QEBPSpline> quintic_spline(int count, const QEBQZMathPoint *points, const double *parameters, const QEBQZMathVector *tangents, const double *curvatures, const int *flags, int closed) {
+std::unique_ptr<QEBPSpline> quintic_spline(int count, const QEBQZMathPoint *points, const double *parameters,
+                                           const QEBQZMathVector *tangents, const double *curvatures,
+                                           const int *flags, int closed) {
     spline_conditions conditions(count, points, parameters, closed);
     // Where only a direction is given, the curve keeps the speed that it has when it is left free.
     std::unique_ptr<QEBPSpline> free = conditions.spline();
@@ -86,7 +92,8 @@ std::unique_ptr<QEBPSpline> quintic_spline(int count, const QEBQZMathPoint *poin
             continue;
         const QEBMathVector2D direction = unit_tangent(tangents[i]);
         const double free_speed = free->Eval(free->GetKnots()[static_cast<std::size_t>(i)]).first.Norm();
-        const bool has_length = flags[i] == TANGENT_VECTOR || flags[i] == TANGENT_VECTOR_CURVATURE || free_speed < QEBEpsg;
+        const bool has_length =
+            flags[i] == TANGENT_VECTOR || flags[i] == TANGENT_VECTOR_CURVATURE || free_speed < QEBEpsg;
         conditions[i].first = has_length ? to_host(tangents[i]) : direction * free_speed;
         if (flags[i] >= TANGENT_DIRECTION_CURVATURE)
             conditions[i].second = second_derivative(*conditions[i].first, direction, curvatures[i]);
@@ -94,7 +101,10 @@ std::unique_ptr<QEBPSpline> quintic_spline(int count, const QEBQZMathPoint *poin
     return conditions.spline();
 }
 
-std::unique_ptr<QEBPSpline> tensioned_spline(int count, const QEBQZMathPoint *points, const QEBQZMathVector *tangents, const double *tensions, const QEBQZMathVector *sides, const double *curvatures, const int *continuities, int closed) {
+std::unique_ptr<QEBPSpline> tensioned_spline(int count, const QEBQZMathPoint *points,
+                                             const QEBQZMathVector *tangents, const double *tensions,
+                                             const QEBQZMathVector *sides, const double *curvatures,
+                                             const int *continuities, int closed) {
     spline_conditions conditions(count, points, nullptr, closed);
     for (int i = 0; continuities && i < count; ++i) {
         if (continuities[i] < MEET_TANGENT)
@@ -104,7 +114,8 @@ std::unique_ptr<QEBPSpline> tensioned_spline(int count, const QEBQZMathPoint *po
         if (continuities[i] < MEET_CURVATURE)
             continue;
         const double side = direction.Cross(to_host(sides[i])) < 0 ? -1 : 1;
-        conditions[i].second = second_derivative(*conditions[i].first, direction, side * std::max(curvatures[i], 0.0));
+        conditions[i].second =
+            second_derivative(*conditions[i].first, direction, side * std::max(curvatures[i], 0.0));
     }
     return conditions.spline();
 }

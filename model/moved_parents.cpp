@@ -25,7 +25,8 @@ parent_move last_move(const QEBQZGeometryH &parent, dimension_system *engine) {
         return move;
 
     double matrix[9], rows[3][3];
-    if (engine->enquire_transform(node, matrix, &move.major_growth, &move.minor_growth, nullptr) & GRX_NON_IDENTITY_TRANSFORM_MATRIX) {
+    if (engine->enquire_transform(node, matrix, &move.major_growth, &move.minor_growth, nullptr) &
+        GRX_NON_IDENTITY_TRANSFORM_MATRIX) {
         std::memcpy(rows, matrix, sizeof rows);
         move.motion.SetTransfoH(rows);
     }
@@ -53,7 +54,8 @@ moved_curve::moved_curve(const QEBQZCurveBdH &curve, dimension_system *engine) :
     map_ = to_host(motion_);
     if (is_bounded_ellipse(curve_) && (move.major_growth != 0 || move.minor_growth != 0)) {
         const double minor_growth = is_a(curve_, QEBQZCircleBd_Type) ? move.major_growth : move.minor_growth;
-        resized_ = {ellipse().GetMajorRadius() + move.major_growth, ellipse().GetMinorRadius() + minor_growth};
+        resized_ = {ellipse().GetMajorRadius() + move.major_growth,
+                    ellipse().GetMinorRadius() + minor_growth};
     }
 }
 
@@ -72,7 +74,8 @@ QEBCrvEvaluation moved_curve::at(double param) const {
         curve_->ParametricEvaluator(param, point, first, second, third);
         own = {{point[0], point[1]}, {first[0], first[1]}, {second[0], second[1]}, {third[0], third[1]}};
     }
-    return {map_.MapPoint(own.point), map_.MapVector(own.first), map_.MapVector(own.second), map_.MapVector(own.third)};
+    return {map_.MapPoint(own.point), map_.MapVector(own.first), map_.MapVector(own.second),
+            map_.MapVector(own.third)};
 }
 
 std::optional<QEBCrvEvaluation> moved_curve::at_foot_of(const QEBQZMathPoint &point) const {
@@ -93,8 +96,9 @@ QEBTemporary<QEBBody> moved_curve::body_on(QEBPlane &plane) const {
     if (resized_) {
         QEBGeometry *whole = nullptr;
         const HRESULT status = make_result_geometry(&plane, whole, [&](QEBGeoFactory &factory) {
-            return factory.CreatePEllipse(&plane, to_host(ellipse().GetCenter()), QEBQZMathI.AngleTo(ellipse().GetDirection()),
-                                          resized_->major, resized_->minor, 0, QEB2PI);
+            return factory.CreatePEllipse(&plane, to_host(ellipse().GetCenter()),
+                                          QEBQZMathI.AngleTo(ellipse().GetDirection()), resized_->major,
+                                          resized_->minor, 0, QEB2PI);
         });
         if (SUCCEEDED(status))
             wire_of_temporaries(plane, {whole}, true, made, 1);

@@ -4,8 +4,8 @@
 #include "model/QEBQZCurveBd.h"
 #include "model/QEBQZMathTransformation.h"
 
-// The parents of a procedural curve where the engine has put them. It asks for the curve while it solves, long
-// before it moves anything in the model. Without an engine, a parent is where it stands.
+// The parents of a procedural curve where the engine has put them. It asks for the curve while it solves,
+// long before it moves anything in the model. Without an engine, a parent is where it stands.
 
 namespace sketch_solver {
 

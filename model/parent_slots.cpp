@@ -16,10 +16,13 @@ bool fits(parent_slots::slot_kind kind, const QEBQZObjectH &parent) {
 
 } // namespace
 
-parent_slots::parent_slots(QEBQZGeometry &curve, std::initializer_list<slot_kind> kinds, const char *class_name)
+parent_slots::parent_slots(QEBQZGeometry &curve, std::initializer_list<slot_kind> kinds,
+                           const char *class_name)
     : curve_(curve), kinds_(kinds), parents_(kinds.size()), class_name_(class_name) {}
 
-QEBQZGeometryH parent_slots::operator[](std::size_t index) const { return parents_[index].Erased() ? QEBQZGeometryH() : parents_[index]; }
+QEBQZGeometryH parent_slots::operator[](std::size_t index) const {
+    return parents_[index].Erased() ? QEBQZGeometryH() : parents_[index];
+}
 
 bool parent_slots::is_empty() const { return std::ranges::all_of(parents_, &QEBQZObjectH::Erased); }
 
@@ -29,7 +32,8 @@ bool parent_slots::holds(const QEBQZObjectH &parent) const {
 
 HRESULT parent_slots::replace(std::size_t index, const QEBQZGeometryH &given) {
     const QEBQZGeometryH parent = is_live(given) ? given : QEBQZGeometryH();
-    if (!is_in_open_model(curve_) || (!parent.IsNull() && !(fits(kinds_[index], parent) && may_depend_on(curve_, parent))))
+    if (!is_in_open_model(curve_) ||
+        (!parent.IsNull() && !(fits(kinds_[index], parent) && may_depend_on(curve_, parent))))
         return E_INVALIDARG;
 
     const out_of_solver changing(curve_);

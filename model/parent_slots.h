@@ -20,9 +20,9 @@ public:
     QEBQZGeometryH operator[](std::size_t index) const;
     bool is_empty() const;
 
-    /// Puts `parent`, or nothing, into a place; the former parent stays in the sketch. S_FALSE when it is there
-    /// already. E_INVALIDARG, and no change, when the curve is not in an open model, and for a parent of the
-    /// wrong kind, of another model, or that itself depends on the curve.
+    /// Puts `parent`, or nothing, into a place; the former parent stays in the sketch. S_FALSE when it is
+    /// there already. E_INVALIDARG, and no change, when the curve is not in an open model, and for a parent
+    /// of the wrong kind, of another model, or that itself depends on the curve.
     HRESULT replace(std::size_t index, const QEBQZGeometryH &parent);
     /// The same, and erases a former point that nothing needs any longer.
     HRESULT replace_point(std::size_t index, const QEBQZGeometryH &point);

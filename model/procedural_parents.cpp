@@ -53,7 +53,8 @@ bool may_depend_on(const QEBQZGeometry &curve, const QEBQZGeometryH &parent) {
 
 void tie_parent(const QEBQZGeometry &curve, const QEBQZGeometryH &parent) {
     if (is_live(parent))
-        QEBQZConstraintFactory::Create(curve.GetWorkSet(), &curve, parent, NULL_element, QEB2DCstType::Dependence);
+        QEBQZConstraintFactory::Create(curve.GetWorkSet(), &curve, parent, NULL_element,
+                                       QEB2DCstType::Dependence);
 }
 
 void untie_parent(const QEBQZGeometry &curve, const QEBQZGeometryH &parent) {

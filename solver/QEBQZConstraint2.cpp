@@ -13,7 +13,8 @@ namespace {
 /// A curve in the solver that has never been computed; nothing can hold on it.
 bool is_shapeless(const QEBQZElementH &element) {
     double low = 0, high = 0;
-    return is_bounded_curve(element) && element->GetNode() && FAILED(as<QEBQZCurve>(element).GetSupport()->GetParamExtents(&low, &high));
+    return is_bounded_curve(element) && element->GetNode() &&
+           FAILED(as<QEBQZCurve>(element).GetSupport()->GetParamExtents(&low, &high));
 }
 
 } // namespace

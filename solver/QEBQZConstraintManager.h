@@ -162,7 +162,8 @@ private:
     void WithdrawDiagnostics(const std::vector<QEBQZElementH> &refusers);
     /// Computes the procedural curves that are out of date; answers whether there were any.
     bool ComputeCurves();
-    /// Brings procedural curves and limits to where their geometry now stands. False when a limit cannot follow.
+    /// Brings procedural curves and limits to where their geometry now stands. False when a limit cannot
+    /// follow.
     bool FollowGeometry();
     bool MayRetryRelaxed(sketch_solver::solve_mode mode) const;
     void Undo();

@@ -126,7 +126,8 @@ void resize_directly(const QEBQZGeometryH &geometry, const double *major, const 
         as<QEBQZEllipseBd>(geometry).SetMinorRadius(*minor, strict);
 }
 
-/// Such a curve takes any map: its host has switched it to the mapped shape, to which the rest is then solved.
+/// Such a curve takes any map: its host has switched it to the mapped shape, to which the rest is then
+/// solved.
 bool has_spare_support(const QEBQZGeometryH &geometry) {
     return is_a(geometry, QEBQZDatumCurveBd_Type) || is_a(geometry, QEBQZCCVBd_Type);
 }
@@ -264,7 +265,8 @@ HRESULT QEBQZConstraintManager::Transform(const QEBListValQEBQZGeometryH &geomet
                     return E_INVALIDARG;
                 if (!is_rigid)
                     reshaped.push_back(geometry);
-                move.add(node_of<g_node>(*geometry.Get()), is_rigid ? transformations[i] : QEBQZMathTransformation(), entry(major_radii, i),
+                move.add(node_of<g_node>(*geometry.Get()),
+                         is_rigid ? transformations[i] : QEBQZMathTransformation(), entry(major_radii, i),
                          entry(minor_radii, i));
             }
         }

@@ -23,7 +23,9 @@ bool has_failed(const QEBQZElement &constraint) {
            constraint.GetDiagnostic() == QEB2DCstDiag::NotConsistent;
 }
 
-bool is_procedural(const QEBQZElementH &curve) { return !curve.IsNull() && as<QEBQZGeometry>(curve).IsProcedural(); }
+bool is_procedural(const QEBQZElementH &curve) {
+    return !curve.IsNull() && as<QEBQZGeometry>(curve).IsProcedural();
+}
 
 /// The element that should stay where it is when the constraint changes: the axis or the middle of a
 /// constraint of three, the first of two.
@@ -120,12 +122,14 @@ bool QEBQZConstraintManager::FollowGeometry() {
     // A procedural curve may depend on the limits of its parents, and its own depend on its shape.
     for (QEBQZWorkSetIterator member(_model); member();)
         if (const QEBQZElementH element = member.key();
-            element->IsKindOf(QEBQZRelimit_Type) && element->GetNode() && !is_procedural(as<QEBQZConstraint>(element).GetElem1()))
+            element->IsKindOf(QEBQZRelimit_Type) && element->GetNode() &&
+            !is_procedural(as<QEBQZConstraint>(element).GetElem1()))
             synchronize(element);
     for (const QEBQZGeometryH &curve : _procedural_curves.in_order()) {
         _procedural_curves.bring_up_to_date(curve);
         for (const QEB2DCstType limit : {QEB2DCstType::RelimitBegin, QEB2DCstType::RelimitEnd})
-            if (const QEBQZElementH relimitation = QEBQZConstraintIterator::Find(curve, limit); !relimitation.IsNull())
+            if (const QEBQZElementH relimitation = QEBQZConstraintIterator::Find(curve, limit);
+                !relimitation.IsNull())
                 synchronize(relimitation);
         _procedural_curves.accept(curve);
     }

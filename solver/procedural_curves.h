@@ -37,7 +37,9 @@ private:
 
         bool operator==(const state &) const = default;
     };
-    static state state_of(const QEBQZGeometry &curve) { return {curve.GetTimeStamp(), curve.NumberOfLinks()}; }
+    static state state_of(const QEBQZGeometry &curve) {
+        return {curve.GetTimeStamp(), curve.NumberOfLinks()};
+    }
 
     bool is_up_to_date(const QEBQZGeometry &curve) const;
 

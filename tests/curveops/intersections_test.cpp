@@ -39,7 +39,8 @@ std::vector<QEBQZMathPoint> polygon_of(const QEBQZCurveH &curve, int chords) {
     return polygon;
 }
 
-std::vector<QEBQZMathPoint> crossings_of(const std::vector<QEBQZMathPoint> &first, const std::vector<QEBQZMathPoint> &second) {
+std::vector<QEBQZMathPoint> crossings_of(const std::vector<QEBQZMathPoint> &first,
+                                         const std::vector<QEBQZMathPoint> &second) {
     std::vector<QEBQZMathPoint> crossings;
     for (std::size_t i = 1; i < first.size(); ++i) {
         const QEBQZMathVector chord = first[i] - first[i - 1];
@@ -48,7 +49,8 @@ std::vector<QEBQZMathPoint> crossings_of(const std::vector<QEBQZMathPoint> &firs
         for (std::size_t j = 1; j < second.size(); ++j) {
             const double after = dx * second[j].GetY() - dy * second[j].GetX() - offset;
             if ((before < 0) != (after < 0)) {
-                const QEBQZMathPoint place = second[j - 1] + before / (before - after) * (second[j] - second[j - 1]);
+                const QEBQZMathPoint place =
+                    second[j - 1] + before / (before - after) * (second[j] - second[j - 1]);
                 if (const double way = (place - first[i - 1]) * chord; 0 <= way && way < chord * chord)
                     crossings.push_back(place);
             }
@@ -75,30 +77,40 @@ protected:
         const char *asked = std::getenv("CURVE_PAIR_ROUNDS");
         for (int round = 0; round < (asked ? std::atoi(asked) : 1); ++round) {
             for (int pair = 0; pair < number_of_species * number_of_species && !HasFailure(); ++pair) {
-                const QEBQZCurveH first = draw(species(pair / number_of_species)), second = draw(species(pair % number_of_species));
-                SCOPED_TRACE(name_of(first) + " and " + name_of(second) + " in round " + std::to_string(round));
+                const QEBQZCurveH first = draw(species(pair / number_of_species)),
+                                  second = draw(species(pair % number_of_species));
+                SCOPED_TRACE(name_of(first) + " and " + name_of(second) + " in round " +
+                             std::to_string(round));
                 check(first, second);
             }
         }
     }
 
     /// Moves `curve` rigidly, so that it passes `place` along `tangent` at `param`.
-    static void lay(const QEBQZCurveH &curve, double param, const QEBQZMathPoint &place, const QEBQZMathVector &tangent) {
+    static void lay(const QEBQZCurveH &curve, double param, const QEBQZMathPoint &place,
+                    const QEBQZMathVector &tangent) {
         const QEBQZMathPoint from = curve->PointAt(param);
-        QEBQZMathTransformation motion = QEBQZMathTransformation(place - from) * QEBQZMathTransformation(from, tangent_at(curve, param).AngleTo(tangent));
+        QEBQZMathTransformation motion =
+            QEBQZMathTransformation(place - from) *
+            QEBQZMathTransformation(from, tangent_at(curve, param).AngleTo(tangent));
         curve->ApplyTransfo(motion);
     }
     static bool can_be_moved(const QEBQZCurveH &curve) { return curve->IsKindOf(QEBQZCurveBd_Type); }
-    static long count_near(const QEBQZCurveH &curve, const listing &found, const QEBQZMathPoint &place, double reach) {
-        return std::ranges::count_if(found, [&](const entry &listed) { return curve->PointAt(listed.first).DistanceTo(place) <= reach; });
+    static long count_near(const QEBQZCurveH &curve, const listing &found, const QEBQZMathPoint &place,
+                           double reach) {
+        return std::ranges::count_if(found, [&](const entry &listed) {
+            return curve->PointAt(listed.first).DistanceTo(place) <= reach;
+        });
     }
 };
 
 TEST_F(curve_pairs, lines_and_circles_are_listed_with_their_kinds) {
     constexpr int S = STRETCH_START, E = STRETCH_END;
-    const QEBQZCurveH base = line({0, 0}, {10, 0}), round = circle(0, 0, 5), chord = line({-10, 3}, {10, 3}), front = circular_arc({0, 0}, 5, -45, 45);
+    const QEBQZCurveH base = line({0, 0}, {10, 0}), round = circle(0, 0, 5), chord = line({-10, 3}, {10, 3}),
+                      front = circular_arc({0, 0}, 5, -45, 45);
     const listing along = {{-1e6, -1e6, S}, {1e6, 1e6, E}}, around = {{0, 0, S}, {QEB2PI, QEB2PI, E}};
-    const listing through = {{-4, 2.498092}, {4, 0.643501}}, lens = {{0.643501, 2.498092}, {5.639684, 3.785094}};
+    const listing through = {{-4, 2.498092}, {4, 0.643501}},
+                  lens = {{0.643501, 2.498092}, {5.639684, 3.785094}};
     const struct {
         QEBQZCurveH first, second;
         listing bounded;
@@ -127,7 +139,10 @@ TEST_F(curve_pairs, lines_and_circles_are_listed_with_their_kinds) {
         {line({3, -10}, {3, 10}), ellipse({0, 0}, 5, 3), {{-2.4, 5.355890}, {2.4, 0.927295}}},
         {line({5, -10}, {5, 10}), ellipse({0, 0}, 5, 3), {{0, 0}}},
         {ellipse({0, 0}, 5, 3), ellipse({0, 0}, 5, 3), around},
-        {ellipse({0, 0}, 5, 3), ellipse({0, 0}, 5, 3, {-1, 0}), {{0, QEBPI, S}, {QEBPI, QEB2PI, E}, {QEBPI, 0, S}, {QEB2PI, QEBPI, E}}, {{{0, QEBPI, S}, {QEB2PI, 3 * QEBPI, E}}}},
+        {ellipse({0, 0}, 5, 3),
+         ellipse({0, 0}, 5, 3, {-1, 0}),
+         {{0, QEBPI, S}, {QEBPI, QEB2PI, E}, {QEBPI, 0, S}, {QEB2PI, QEBPI, E}},
+         {{{0, QEBPI, S}, {QEB2PI, 3 * QEBPI, E}}}},
     };
     for (const auto &pair : cases) {
         SCOPED_TRACE(&pair - cases);
@@ -149,7 +164,8 @@ TEST_F(curve_pairs, every_crossing_is_listed_once_and_the_nearest_is_found) {
         const listing found = list_of(first, second, 1);
         // Where the curves cross flatly or near a corner, the polygons tell nothing.
         const auto is_clear = [&](const QEBQZMathPoint &place) {
-            const double on_first = brute_distance(first, place).param, on_second = brute_distance(second, place).param;
+            const double on_first = brute_distance(first, place).param,
+                         on_second = brute_distance(second, place).param;
             return std::abs(tangent_at(first, on_first) ^ tangent_at(second, on_second)) > 0.2;
         };
         for (const QEBQZMathPoint &place : crossings_of(polygon_of(first, 300), polygon_of(second, 300)))
@@ -160,12 +176,13 @@ TEST_F(curve_pairs, every_crossing_is_listed_once_and_the_nearest_is_found) {
             EXPECT_TRUE(extents(second).low <= listed.second && listed.second <= extents(second).high);
         }
 
-        const QEBQZMathPoint near = somewhere();
+        const QEBQZMathPoint picked = somewhere();
         double param1 = 0, param2 = 0;
-        const HRESULT status = EvalIntersection(first, second, near, param1, param2);
+        const HRESULT status = EvalIntersection(first, second, picked, param1, param2);
         ASSERT_TRUE(status == S_OK || (status == S_FALSE && found.empty()));
         for (const entry &listed : found)
-            EXPECT_LE(near.DistanceTo(first->PointAt(param1)), near.DistanceTo(first->PointAt(listed.first)) + 1e-4);
+            EXPECT_LE(picked.DistanceTo(first->PointAt(param1)),
+                      picked.DistanceTo(first->PointAt(listed.first)) + 1e-4);
     });
 }
 
@@ -177,15 +194,22 @@ TEST_F(curve_pairs, curves_that_touch_or_meet_in_an_end_meet_there_once) {
         const auto [low2, high2] = extents(second);
         const struct {
             double on_first, on_second, turn;
-        } meetings[] = {{std::lerp(low1, high1, 0.43), std::lerp(low2, high2, 0.57), 0}, {std::lerp(low1, high1, 0.43), low2, 1}, {high1, low2, 0}, {high1, low2, 0.002}, {low1, high2, 2}};
+        } meetings[] = {{std::lerp(low1, high1, 0.43), std::lerp(low2, high2, 0.57), 0},
+                        {std::lerp(low1, high1, 0.43), low2, 1},
+                        {high1, low2, 0},
+                        {high1, low2, 0.002},
+                        {low1, high2, 2}};
         for (const auto &[on_first, on_second, turn] : meetings) {
             const QEBQZMathDirection tangent = tangent_at(first, on_first);
             const QEBQZMathPoint place = first->PointAt(on_first);
-            lay(second, on_second, place + between(-1e-6, 1e-6) * tangent.Normal(), std::cos(turn) * tangent + std::sin(turn) * tangent.Normal());
+            lay(second, on_second, place + between(-1e-6, 1e-6) * tangent.Normal(),
+                std::cos(turn) * tangent + std::sin(turn) * tangent.Normal());
             const listing found = list_of(first, second, 1);
             // Curves that bend alike stay within the tolerance far from where they touch.
-            if (std::abs(curvature_at(first, on_first) - curvature_at(second, on_second)) > 0.03 || turn > 0.1) {
-                EXPECT_EQ(count_near(first, found, place, turn > 0.1 ? 1e-3 : 0.09), 1) << turn << " at " << on_first << " of " << high1;
+            if (std::abs(curvature_at(first, on_first) - curvature_at(second, on_second)) > 0.03 ||
+                turn > 0.1) {
+                EXPECT_EQ(count_near(first, found, place, turn > 0.1 ? 1e-3 : 0.09), 1)
+                    << turn << " at " << on_first << " of " << high1;
             } else {
                 EXPECT_FALSE(found.empty());
             }
@@ -204,7 +228,8 @@ TEST_F(curve_pairs, a_curve_shares_one_stretch_with_a_copy_of_a_part_of_it) {
             const QEBQZCurveH first = is_part_first ? QEBQZCurveH(part) : QEBQZCurveH(whole);
             const listing found = list_of(first, is_part_first ? QEBQZCurveH(whole) : QEBQZCurveH(part), 1);
             ASSERT_EQ(found.size(), 2U);
-            EXPECT_TRUE(found[0].kind == STRETCH_START && is_near(first->PointAt(found[0].first), from, 3e-4));
+            EXPECT_TRUE(found[0].kind == STRETCH_START &&
+                        is_near(first->PointAt(found[0].first), from, 3e-4));
             EXPECT_TRUE(found[1].kind == STRETCH_END && is_near(first->PointAt(found[1].first), to, 3e-4));
         }
     }
@@ -213,7 +238,10 @@ TEST_F(curve_pairs, a_curve_shares_one_stretch_with_a_copy_of_a_part_of_it) {
 TEST_F(curve_pairs, no_two_points_of_the_supports_are_nearer_than_their_distance) {
     for_every_pair([&](const QEBQZCurveH &first, const QEBQZCurveH &second) {
         // Lines and circles are measured as a constraint holds them, which their own tests check.
-        const auto is_plain = [](const QEBQZCurveH &curve) { return curve->GetSupport()->IsKindOf(QEBQZLine_Type) || curve->GetSupport()->IsKindOf(QEBQZCircle_Type); };
+        const auto is_plain = [](const QEBQZCurveH &curve) {
+            return curve->GetSupport()->IsKindOf(QEBQZLine_Type) ||
+                   curve->GetSupport()->IsKindOf(QEBQZCircle_Type);
+        };
         if (is_plain(first) && is_plain(second))
             return;
         QEBQZMathTransformation apart(somewhere(20));
@@ -232,9 +260,13 @@ TEST_F(curve_pairs, no_two_points_of_the_supports_are_nearer_than_their_distance
     });
 
     double distance = 0, param1 = 0, param2 = 0;
-    ASSERT_EQ(EvalDistance(polyline({{0, 0}, {10, 0}, {10, 10}, {0, 10}}, true), point(5, 13), nullptr, nullptr, nullptr, distance, param1, param2), S_OK);
+    ASSERT_EQ(EvalDistance(polyline({{0, 0}, {10, 0}, {10, 10}, {0, 10}}, true), point(5, 13), nullptr,
+                           nullptr, nullptr, distance, param1, param2),
+              S_OK);
     EXPECT_TRUE(is_near({distance, param1}, {3, 2.5}));
-    EXPECT_EQ(EvalDistance(make<QEBQZCCVBd>(), point(5, 13), nullptr, nullptr, nullptr, distance, param1, param2), E_FAIL);
+    EXPECT_EQ(
+        EvalDistance(make<QEBQZCCVBd>(), point(5, 13), nullptr, nullptr, nullptr, distance, param1, param2),
+        E_FAIL);
 }
 
 TEST_F(curve_pairs, projections_on_a_circle) {
@@ -249,13 +281,17 @@ TEST_F(curve_pairs, projections_on_a_circle) {
         QEBQZMathDirection direction;
         double param, way;
         std::optional<double> ahead;
-    } cases[] = {{{1, 1}, {0, 1}, 1.369438, 3.898979, 1.369438}, {{1, 1}, {0, -1}, 1.369438, -3.898979, 4.913747},
-                 {{1, 6}, {0, 1}, 1.369438, -1.101021, std::nullopt}, {{3, 4}, {1, 0}, 0.927295, 0, 0.927295}};
+    } cases[] = {{{1, 1}, {0, 1}, 1.369438, 3.898979, 1.369438},
+                 {{1, 1}, {0, -1}, 1.369438, -3.898979, 4.913747},
+                 {{1, 6}, {0, 1}, 1.369438, -1.101021, std::nullopt},
+                 {{3, 4}, {1, 0}, 0.927295, 0, 0.927295}};
     for (const auto &asked : cases) {
         ASSERT_EQ(EvalProjection2(round, asked.point, asked.direction, &param, &way, nullptr), S_OK);
         EXPECT_TRUE(is_near({param, way}, {asked.param, asked.way}));
-        EXPECT_EQ(EvalOrientedProjection2(round, asked.point, asked.direction, param), asked.ahead ? S_OK : E_FAIL);
-        EXPECT_EQ(EvalOrientedProjection(round, asked.point, asked.direction, param), asked.ahead ? S_OK : S_FALSE);
+        EXPECT_EQ(EvalOrientedProjection2(round, asked.point, asked.direction, param),
+                  asked.ahead ? S_OK : E_FAIL);
+        EXPECT_EQ(EvalOrientedProjection(round, asked.point, asked.direction, param),
+                  asked.ahead ? S_OK : S_FALSE);
         EXPECT_NEAR(param, asked.ahead.value_or(asked.param), 1e-6);
     }
     EXPECT_EQ(EvalProjection(round, {6, 1}, QEBQZMathJ, &param, nullptr, nullptr), S_FALSE);
@@ -263,7 +299,8 @@ TEST_F(curve_pairs, projections_on_a_circle) {
     EXPECT_EQ(EvalProjection(round, {6, 1}, nullptr, nullptr), E_INVALIDARG);
     EXPECT_EQ(EvalProjection(round, {NAN, 1}, &param, nullptr), E_INVALIDARG);
     EXPECT_EQ(EvalProjection2({}, {6, 1}, QEBQZMathJ, &param, nullptr, nullptr), E_FAIL);
-    EXPECT_TRUE(model->GetTimeStamp() != 0 && members_of(model).size() == members) << "a question changes nothing";
+    EXPECT_TRUE(model->GetTimeStamp() != 0 && members_of(model).size() == members)
+        << "a question changes nothing";
 }
 
 TEST_F(curve_pairs, no_projection_passes_over_a_nearer_point_of_the_curve) {
@@ -277,11 +314,14 @@ TEST_F(curve_pairs, no_projection_passes_over_a_nearer_point_of_the_curve) {
         EXPECT_LE(from.DistanceTo(curve->PointAt(param)), brute_distance(curve, from).distance + 1e-6);
 
         ASSERT_EQ(EvalProjection(curve, from, direction, &param, &way, foot), S_OK);
-        EXPECT_TRUE(is_near(curve->PointAt(param), from + way * direction) && is_near(QEBQZMathPoint(foot), from + way * direction));
+        EXPECT_TRUE(is_near(curve->PointAt(param), from + way * direction) &&
+                    is_near(QEBQZMathPoint(foot), from + way * direction));
         ASSERT_EQ(EvalOrientedProjection(curve, from, direction, param), S_OK);
         const double ahead = (curve->PointAt(param) - from) * direction;
-        EXPECT_TRUE(ahead >= std::abs(way) - 1e-6 && is_near(curve->PointAt(param), from + ahead * direction));
-        for (const QEBQZMathPoint &place : crossings_of({from - 50 * direction, from + 50 * direction}, polygon_of(curve, 2000))) {
+        EXPECT_TRUE(ahead >= std::abs(way) - 1e-6 &&
+                    is_near(curve->PointAt(param), from + ahead * direction));
+        for (const QEBQZMathPoint &place :
+             crossings_of({from - 50 * direction, from + 50 * direction}, polygon_of(curve, 2000))) {
             EXPECT_LE(std::abs(way), from.DistanceTo(place) + 0.02);
             EXPECT_TRUE((place - from) * direction < 0.02 || ahead <= from.DistanceTo(place) + 0.02);
         }
@@ -289,7 +329,8 @@ TEST_F(curve_pairs, no_projection_passes_over_a_nearer_point_of_the_curve) {
 }
 
 TEST_F(curve_pairs, a_point_on_a_chain_is_outside_and_one_next_to_it_is_not) {
-    const QEBQZCurveH chain[] = {line({0, 0}, {4, 0}), circle(4, 1, 1), line({4, 2}, {0, 2}), line({0, 2}, {0, 0})};
+    const QEBQZCurveH chain[] = {line({0, 0}, {4, 0}), circle(4, 1, 1), line({4, 2}, {0, 2}),
+                                 line({0, 2}, {0, 0})};
     const QEBRawColldouble starts{0, 1.5 * QEBPI, -4, -2}, ends{4, 2.5 * QEBPI, 0, 0};
     const auto is_inside = [&](double x, double y, int count = 4) {
         const double place[] = {x, y};
@@ -298,10 +339,10 @@ TEST_F(curve_pairs, a_point_on_a_chain_is_outside_and_one_next_to_it_is_not) {
         return inside;
     };
     EXPECT_TRUE(is_inside(2, 1) && is_inside(4.9, 1) && is_inside(4.99, 1.1) && is_inside(4.9997, 1.01));
-    for (const QEBQZMathPoint place : {QEBQZMathPoint(6, 1), {5.01, 1}, {2, 0}, {2, 2}, {0, 0}, {4, 2}, {5, 1}, {-1, 0}, {-1, 2}})
+    for (const QEBQZMathPoint place :
+         {QEBQZMathPoint(6, 1), {5.01, 1}, {2, 0}, {2, 2}, {0, 0}, {4, 2}, {5, 1}, {-1, 0}, {-1, 2}})
         EXPECT_FALSE(is_inside(place.GetX(), place.GetY()));
     EXPECT_FALSE(is_inside(2, 1, 3));
-    
 }
 
 TEST_F(curve_pairs, a_curve_of_any_class_and_its_chord_enclose_what_their_polygon_does) {
@@ -319,13 +360,17 @@ TEST_F(curve_pairs, a_curve_of_any_class_and_its_chord_enclose_what_their_polygo
         for (int i = 0; i < 8; ++i) {
             // Near the curve, where a chord would tell wrong; or level with a vertex of the chain.
             const double param = std::lerp(from, to, between(0.1, 0.9));
-            const QEBQZMathPoint place = i < 6 ? curve->PointAt(param) + (i % 2 ? 0.01 : -0.01) * tangent_at(curve, param).Normal()
-                                               : curve->PointAt(to) + QEBQZMathVector(i % 2 ? 1 : -1, 0);
+            const QEBQZMathPoint place =
+                i < 6 ? curve->PointAt(param) + (i % 2 ? 0.01 : -0.01) * tangent_at(curve, param).Normal()
+                      : curve->PointAt(to) + QEBQZMathVector(i % 2 ? 1 : -1, 0);
             double coordinates[2];
             place.GetCoord(coordinates);
             int inside = 0;
-            ASSERT_EQ(EvalIsPtInside(coordinates, 2, chain, {from, extents(chain[1]).low}, {to, extents(chain[1]).high}, inside), S_OK);
-            const bool is_on_chain = brute_distance(chain[1], place).distance < 1e-4 || brute_distance(curve, place).distance < 1e-4;
+            ASSERT_EQ(EvalIsPtInside(coordinates, 2, chain, {from, extents(chain[1]).low},
+                                     {to, extents(chain[1]).high}, inside),
+                      S_OK);
+            const bool is_on_chain = brute_distance(chain[1], place).distance < 1e-4 ||
+                                     brute_distance(curve, place).distance < 1e-4;
             EXPECT_EQ(inside, !is_on_chain && crossings_of({place, {731, 523}}, polygon).size() % 2 == 1);
         }
     }

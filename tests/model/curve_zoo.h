@@ -50,7 +50,8 @@ public:
             write(points + 2 * i, shape().Eval(params[i]).point);
         return S_OK;
     }
-    HRESULT GetDerivatives(unsigned long count, const double *params, double *first, double *second, double *third) const override {
+    HRESULT GetDerivatives(unsigned long count, const double *params, double *first, double *second,
+                           double *third) const override {
         if (count != 1)
             return E_NOTIMPL;
         const QEBCrvEvaluation at = shape().Eval(*params);
@@ -59,7 +60,8 @@ public:
         write(third, at.third);
         return S_OK;
     }
-    HRESULT GetParamAtPoint(unsigned long count, const double *points, const double *, double *distances, double *params, unsigned long *) const override {
+    HRESULT GetParamAtPoint(unsigned long count, const double *points, const double *, double *distances,
+                            double *params, unsigned long *) const override {
         for (unsigned long i = 0; i < count; ++i) {
             const auto [distance, param] = QEBNearestOnCurve(shape(), {points[2 * i], points[2 * i + 1]});
             params[i] = param;
@@ -157,7 +159,8 @@ inline brute_foot brute_distance(const QEBQZCurveH &curve, const QEBQZMathPoint 
     for (int round = 0; round < 18; ++round, samples = 8) {
         const double step = (to - from) / samples;
         for (int i = 0; i <= samples; ++i)
-            if (const double distance = point.DistanceTo(curve->PointAt(from + i * step)); distance < best.distance)
+            if (const double distance = point.DistanceTo(curve->PointAt(from + i * step));
+                distance < best.distance)
                 best = {distance, from + i * step};
         from = std::max(low, best.param - step);
         to = std::min(high, best.param + step);
@@ -205,17 +208,20 @@ protected:
         made->Create(source, value, corner);
         return made;
     }
-    QEBQZCircleBdH circular_arc(const QEBQZMathPoint &centre, double radius, double from_degrees, double to_degrees) {
+    QEBQZCircleBdH circular_arc(const QEBQZMathPoint &centre, double radius, double from_degrees,
+                                double to_degrees) {
         const auto made = make<QEBQZCircleBd>();
         made->Create(centre, radius, from_degrees * QEBPI / 180, to_degrees * QEBPI / 180, QEBQZMathI);
         return made;
     }
-    QEBQZEllipseBdH ellipse(const QEBQZMathPoint &centre, double major, double minor, const QEBQZMathDirection &direction = QEBQZMathI) {
+    QEBQZEllipseBdH ellipse(const QEBQZMathPoint &centre, double major, double minor,
+                            const QEBQZMathDirection &direction = QEBQZMathI) {
         const auto made = make<QEBQZEllipseBd>();
         made->Create(centre, major, minor, direction);
         return made;
     }
-    QEBQZConicCurveBdH conic(const QEBQZCartesianPointH &start, const QEBQZCartesianPointH &apex, const QEBQZCartesianPointH &end, double shape) {
+    QEBQZConicCurveBdH conic(const QEBQZCartesianPointH &start, const QEBQZCartesianPointH &apex,
+                             const QEBQZCartesianPointH &end, double shape) {
         const auto made = make<QEBQZConicCurveBd>();
         made->Create(start, {}, end, {}, {}, {}, {}, {}, {}, apex, shape);
         return made;
@@ -244,7 +250,8 @@ protected:
         const QEBQZMathDirection along = somewhere();
         std::vector<QEBQZMathPoint> places;
         for (int i = 0; i < count; ++i)
-            places.push_back(centre + (24.0 * i / (count - 1) - 12) * along + between(-height, height) * along.Normal());
+            places.push_back(centre + (24.0 * i / (count - 1) - 12) * along +
+                             between(-height, height) * along.Normal());
         return places;
     }
 
@@ -260,7 +267,8 @@ protected:
         case species::circle:
             return circular_arc(centre, between(3, 9), start * 180 / QEBPI, (start + sweep) * 180 / QEBPI);
         case species::ellipse:
-            return created<QEBQZEllipseBd>(centre, between(3, 9), between(3, 9), start, start + sweep, direction);
+            return created<QEBQZEllipseBd>(centre, between(3, 9), between(3, 9), start, start + sweep,
+                                           direction);
         case species::hyperbola:
             return created<QEBQZHyperbolaBd>(centre, between(1, 3), between(1, 3), 2.0, -1.5, direction);
         case species::parabola:
@@ -276,36 +284,45 @@ protected:
         case species::offset:
             return offset(spline(wave(4, 2)), between(-0.7, 0.7));
         case species::conic:
-            return conic(point_at(centre - 9 * direction), point_at(centre + between(-4, 4) * direction + between(4, 9) * direction.Normal()),
+            return conic(point_at(centre - 9 * direction),
+                         point_at(centre + between(-4, 4) * direction + between(4, 9) * direction.Normal()),
                          point_at(centre + 9 * direction), between(0.2, 0.8));
         case species::connect: {
             const std::vector<QEBQZMathPoint> places = wave(4);
-            return created<QEBQZConnectBd>(1500, point_at(places[0]), line(places[0], places[1]), point_at(places[3]), line(places[2], places[3]), 2, 1, 1, 1, 1.0, 1.5);
+            return created<QEBQZConnectBd>(1500, point_at(places[0]), line(places[0], places[1]),
+                                           point_at(places[3]), line(places[2], places[3]), 2, 1, 1, 1, 1.0,
+                                           1.5);
         }
         case species::spline:
             return spline(wave(6));
         case species::spline2: {
             const auto made = make<QEBQZSpline2Bd>();
             for (const QEBQZMathPoint &place : wave(5))
-                made->Append(point_at(place), {}, {}, POINT_ON_TANGENT_LINE, nullptr, nullptr, nullptr, nullptr);
+                made->Append(point_at(place), {}, {}, POINT_ON_TANGENT_LINE, nullptr, nullptr, nullptr,
+                             nullptr);
             made->SetDegree(3);
             made->Compute();
             return made;
         }
         case species::arc: {
-            const QEBQZCurveBdH support = draw(static_cast<species>(random() % static_cast<unsigned>(species::arc)));
-            const auto made = created<QEBQZArcBd>(support, point_at(point_along(support, 0.1)), point_at(point_along(support, 0.85)));
+            const QEBQZCurveBdH support =
+                draw(static_cast<species>(random() % static_cast<unsigned>(species::arc)));
+            const auto made = created<QEBQZArcBd>(support, point_at(point_along(support, 0.1)),
+                                                  point_at(point_along(support, 0.85)));
             made->Compute();
             return made;
         }
         case species::external_line:
-            return external<QEBQZExternalLine, owned_line>(QEBPLine(host_centre, host_centre + QEBMathVector2D{direction.GetX(), direction.GetY()} * 15));
+            return external<QEBQZExternalLine, owned_line>(QEBPLine(
+                host_centre, host_centre + QEBMathVector2D{direction.GetX(), direction.GetY()} * 15));
         case species::external_circle:
-            return external<QEBQZExternalCircle, owned_circle>(QEBPCircle(host_centre, between(3, 9), start, start + QEB2PI));
+            return external<QEBQZExternalCircle, owned_circle>(
+                QEBPCircle(host_centre, between(3, 9), start, start + QEB2PI));
         case species::external_curve:
             break;
         }
-        return external<QEBQZExternalCurve, owned_curve>(QEBPParabola(host_centre, start, between(1, 3), {-6, 7}));
+        return external<QEBQZExternalCurve, owned_curve>(
+            QEBPParabola(host_centre, start, between(1, 3), {-6, 7}));
     }
 
     std::mt19937 random{1};

@@ -12,14 +12,16 @@ using imported_curves = curve_zoo;
 using importer = QEBQZGeometryFactory;
 
 template <class Source, class Element>
-void expect_imported(const QEBQZModelH &model, Source source, HRESULT (*create)(const QEBQZModelH &, const Source *, QEBQZHandle<Element> &)) {
+void expect_imported(const QEBQZModelH &model, Source source,
+                     HRESULT (*create)(const QEBQZModelH &, const Source *, QEBQZHandle<Element> &)) {
     // The same element is filled again, from a curve that runs the other way round.
     QEBQZHandle<Element> made;
     for (const double mirror : {1, -1, -1}) {
         source.Transform({{0.6 * 2, 0.8 * 2}, {-0.8 * 2 * mirror, 0.6 * 2 * mirror}, {1, 2}});
         ASSERT_EQ(create(model, &source, made), S_OK);
         const auto at = [&](double ratio) {
-            const QEBSurParam place = source.Eval(std::lerp(source.GetLimits().low, source.GetLimits().high, ratio)).point;
+            const QEBSurParam place =
+                source.Eval(std::lerp(source.GetLimits().low, source.GetLimits().high, ratio)).point;
             return QEBQZMathPoint(place.u, place.v);
         };
         EXPECT_TRUE(is_near(made->GetBegin(), at(0)) && is_near(made->GetEnd(), at(1))) << name_of(made);
@@ -67,7 +69,8 @@ TEST_F(imported_curves, a_datum_curve_switches_between_two_supports) {
     EXPECT_TRUE(is_near(datum->GetEnd(), {10, 0}));
     for (const support_switch mode : {USE_PREPARED, USE_PREVIOUS, USE_PREPARED}) {
         ASSERT_EQ(datum->Regenerate(nullptr, mode), S_OK);
-        EXPECT_TRUE(is_near(datum->GetEnd(), mode == USE_PREPARED ? QEBQZMathPoint(7, 5) : QEBQZMathPoint(10, 0)));
+        EXPECT_TRUE(
+            is_near(datum->GetEnd(), mode == USE_PREPARED ? QEBQZMathPoint(7, 5) : QEBQZMathPoint(10, 0)));
     }
     EXPECT_EQ(datum->Regenerate(nullptr, DROP_SPARE), S_OK);
     EXPECT_EQ(factory().GetNumberOfObjects(), objects);
@@ -126,13 +129,19 @@ TEST_F(imported_curves, a_hyperbola_meets_a_line) {
     branch->Create({0, 0}, 2, 1, QEBQZMathI);
     int count = 0;
     double on_branch[2], on_line[2];
-    ASSERT_EQ(IntersectionHyperbolaLine(branch, line({4, 0}, {4, 1})->GetSupport(), count, on_branch, on_line), S_OK);
+    ASSERT_EQ(
+        IntersectionHyperbolaLine(branch, line({4, 0}, {4, 1})->GetSupport(), count, on_branch, on_line),
+        S_OK);
     ASSERT_EQ(count, 2);
     EXPECT_NEAR(std::abs(on_line[0]), std::sqrt(3), 1e-9);
     EXPECT_TRUE(is_near(branch->PointAt(on_branch[1]), {4, on_line[1]}));
-    EXPECT_EQ(IntersectionHyperbolaLine(branch, line({1, 0}, {3, 1})->GetSupport(), count, on_branch, on_line), S_OK);
+    EXPECT_EQ(
+        IntersectionHyperbolaLine(branch, line({1, 0}, {3, 1})->GetSupport(), count, on_branch, on_line),
+        S_OK);
     EXPECT_EQ(count, 1) << "parallel to an asymptote";
-    EXPECT_EQ(IntersectionHyperbolaLine(branch, line({-4, 0}, {-4, 1})->GetSupport(), count, on_branch, on_line), S_FALSE);
+    EXPECT_EQ(
+        IntersectionHyperbolaLine(branch, line({-4, 0}, {-4, 1})->GetSupport(), count, on_branch, on_line),
+        S_FALSE);
 }
 
 TEST_F(imported_curves, external_geometry_without_a_host_is_plain) {
