@@ -304,6 +304,43 @@ void chords(pen &draw) {
     }
 }
 
+/// A polygon and a second one: shifted, turned by half a turn, or mirrored in one of its sides.
+void congruent_polygons(pen &draw) {
+    std::vector<vector2> corners{origin, draw.length(3, 4) * east};
+    corners.push_back({draw.random.one_of({corners[1].x, 1.0, 0.5 * corners[1].x}), draw.length(2, 4)});
+    if (draw.random.chance(0.3))
+        corners.push_back({-1.0, draw.length(1, 2)});
+    draw.outline(corners);
+    const vector2 shift = draw.random.one_of({at(7, 0), at(6, 2), at(0, 6)});
+    const int way = draw.random.between(0, 3);
+    std::vector<vector2> copy;
+    for (const vector2 corner : corners)
+        copy.push_back(way == 0   ? vector2{corner.x, -corner.y}
+                       : way == 1 ? corners[1] - corner
+                                  : corner + shift);
+    draw.outline(copy);
+    for (std::size_t i = 0; i < corners.size(); ++i)
+        if (const std::size_t next = (i + 1) % corners.size(); draw.random.chance(0.8) && (way > 1 || i > 0))
+            draw.relate(GRX_EQUAL_DISTANCE, {draw.point(corners[i]), draw.point(corners[next]),
+                                             draw.point(copy[i]), draw.point(copy[next])});
+}
+
+/// A rounded corner or two, with a wall of one thickness.
+void wall(pen &draw) {
+    const double radius = draw.length(1, 2), thickness = draw.length(1, 2);
+    const double end_chance = draw.random.one_of({0.0, 0.0, 1.0});
+    for (int corner = draw.random.between(0, 1); corner < 2; ++corner) {
+        const vector2 centre = 6.0 * corner * east, outwards = corner == 0 ? -east : east;
+        geometry *inner = draw.hole(centre, radius), *outer = draw.circle(centre, radius + thickness);
+        draw.relate(GRX_CONCENTRIC, {inner, outer});
+        for (const vector2 side : {north, outwards})
+            for (geometry *arc : {inner, outer}) {
+                const vector2 contact = centre + arc->radius * side;
+                draw.touch(draw.line(contact, side.perpendicular()), arc, contact, end_chance);
+            }
+    }
+}
+
 /// No plan: things on a small lattice touch, line up and have equal lengths in ways that nobody thought of.
 void lattice(pen &draw) {
     const auto place = [&draw] {
@@ -337,7 +374,7 @@ exact_figure random_figure(dice &random) {
     exact_figure drawn;
     pen draw(drawn, random);
     random.one_of({grid, grid, rectangle, row_of_holes, row_of_holes, slot, rounded_plate, mirrored_outline,
-                   ring, polygon_with_midpoints, chords, lattice, lattice})(draw);
+                   ring, polygon_with_midpoints, chords, congruent_polygons, wall, lattice, lattice})(draw);
     return drawn;
 }
 
