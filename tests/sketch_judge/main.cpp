@@ -7,6 +7,8 @@
 
 #include <array>
 #include <cstdio>
+#include <cstdlib>
+#include <fstream>
 
 namespace {
 
@@ -36,9 +38,26 @@ bool passes(unsigned seed, sketch_lines lines) {
     return false;
 }
 
+/// Judges the drawing of a file that this program has printed.
+int judge_file(const char *path) {
+    std::ifstream file(path);
+    sketch_lines lines;
+    for (std::string line; std::getline(file, line) && line != "evaluate";)
+        lines.push_back(line);
+    const verdict found = judge(lines);
+    if (found.result == NOT_JUDGED || !found.breach.empty()) {
+        std::printf("%s: %s\n", found.breach.empty() ? "not judged" : found.breach.c_str(), found.details.c_str());
+        return EXIT_FAILURE;
+    }
+    std::puts(found.result == READS_SOLVED ? "ok: solved" : "ok: not solved");
+    return EXIT_SUCCESS;
+}
+
 } // namespace
 
 int main(int argc, char **argv) {
+    if (argc == 2 && argv[1][0] != '-')
+        return judge_file(argv[1]);
     const int exit_code = run_seeds({"sketch_judge", "figures", stated_figure, passes}, argc, argv);
     if (outcome_counts != decltype(outcome_counts){})
         std::printf(
