@@ -46,7 +46,8 @@ int judge_file(const char *path) {
         lines.push_back(line);
     const verdict found = judge(lines);
     if (found.result == NOT_JUDGED || !found.breach.empty()) {
-        std::printf("%s: %s\n", found.breach.empty() ? "not judged" : found.breach.c_str(), found.details.c_str());
+        std::printf("%s: %s\n", found.breach.empty() ? "not judged" : found.breach.c_str(),
+                    found.details.c_str());
         return EXIT_FAILURE;
     }
     std::puts(found.result == READS_SOLVED ? "ok: solved" : "ok: not solved");

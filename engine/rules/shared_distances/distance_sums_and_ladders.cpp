@@ -146,6 +146,10 @@ void distance_sums::collect_at(g_node &middle) {
                                           shared_distance_direction(facts, middle, first))
             return false;
         const vector2 out = run_between(middle, first), onwards = run_between(middle, second);
+        // Where the two ends are drawn at nearly one place, the drawing does not say which distance is the
+        // longer.
+        if ((out - onwards).length() < out.length() / 8.0)
+            return false;
         if (out.length() < onwards.length())
             std::swap(one, other);
         const stated_distance *total = lengths_.distance_between(first, second);
