@@ -1,4 +1,5 @@
 #include "tests/dragging/sketch_files.h"
+#include "tests/support/measures.h"
 #include "tests/support/random_construction.h"
 
 #include <limits>
@@ -28,6 +29,11 @@ struct application_numbers {
     void expect_in(sketch &drawing) const {
         application_numbers found(drawing);
         for (std::size_t i = 0; i < figures.size(); ++i) {
+            // The application computes a dependent curve afresh, and rounds as it does so.
+            if (!drawing.geometries()[i].dependences.empty()) {
+                EXPECT_LT(difference(found.figures[i], figures[i]), 1e-12) << drawing.geometries()[i].name;
+                continue;
+            }
             const vector2 direction = std::exchange(found.figures[i].direction, figures[i].direction);
             EXPECT_LE((direction - figures[i].direction).length(),
                       2.0 * std::numeric_limits<double>::epsilon() * direction.length());

@@ -32,10 +32,6 @@ g_node *dependence_first_node(const connector &connection) {
     return connection.type == GRX_DEPENDENCE ? connection.first_end->owner_node() : nullptr;
 }
 
-g_node *dependence_second_node(const connector &connection) {
-    return connection.type == GRX_DEPENDENCE ? connection.first_end->far_node() : nullptr;
-}
-
 bool is_dependence_end(const g_node &curve) {
     if (curve.is_parametric_or_spline())
         for (const link_end *end : curve.links.all())
@@ -64,14 +60,6 @@ ptr_stack<g_node> defining_nodes_of(const g_node &curve) {
     return defining;
 }
 
-ptr_stack<g_node> curves_depending_on(const g_node &geometry) {
-    ptr_stack<g_node> curves;
-    for (const link_end *end : geometry.links.all())
-        if (end->connection()->type == GRX_DEPENDENCE && !leads_to_definer(end))
-            curves.push(end->far_node());
-    return curves;
-}
-
 bool node_reaches_dependence(g_node &curve) {
     bool reaches = curve.is_parametric_or_spline();
     walk_images(*curve.source_node(), [&reaches](const g_node &image) {
@@ -95,19 +83,6 @@ void propagate_to_rigid_body(g_node &curve, node_list &list) {
         image.rigid_body()->move_to_list(&list);
         return false;
     });
-}
-
-bool propagate_dependence_in_owned(g_node &curve) {
-    bool done = false;
-    walk_images(curve, [&done](g_node &image) {
-        if (!done && image.curve_has_dependence()) {
-            image.propagate_dependence_change();
-            reload_curve_help(image);
-            done = true;
-        }
-        return !done;
-    });
-    return done;
 }
 
 void reload_curve_help(g_node &curve, const numeric_cluster *but_of) {

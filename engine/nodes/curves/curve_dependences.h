@@ -16,9 +16,8 @@ class g_node;
 class node_list;
 class numeric_cluster;
 
-/// The curve of a DEPENDENCE, and what it depends on; null for any other connection.
+/// The curve of a DEPENDENCE; null for any other connection.
 g_node *dependence_first_node(const connector &connection);
-g_node *dependence_second_node(const connector &connection);
 
 /// Whether `curve` is the first end of a DEPENDENCE.
 bool is_dependence_end(const g_node &curve);
@@ -26,8 +25,6 @@ bool depends_on(const g_node &curve, const g_node &geometry);
 int count_dependence_links(const g_node &curve, bool active_only);
 /// The second ends of those connections.
 ptr_stack<g_node> defining_nodes_of(const g_node &curve);
-/// The curves that depend on `geometry`.
-ptr_stack<g_node> curves_depending_on(const g_node &geometry);
 
 /// Whether the curve and all its images are derived or solved, so that it can follow what it depends on.
 bool node_reaches_dependence(g_node &curve);
@@ -35,8 +32,6 @@ bool node_reaches_dependence(g_node &curve);
 bool curve_tree_has_dependence(const g_node &curve);
 /// Hands the dependent images of a curve that has been solved to `list`, if they can now be placed.
 void propagate_to_rigid_body(g_node &curve, node_list &list);
-/// Regenerates the curve, or else the first image of it that depends on other geometry; false without one.
-bool propagate_dependence_in_owned(g_node &curve);
 /// Reads the help parameters on a regenerated curve again, since the application may have laid its parameter
 /// out anew. Those that the cluster has solved for are left.
 void reload_curve_help(g_node &curve, const numeric_cluster *but_of = nullptr);

@@ -27,6 +27,31 @@ bool control_points_symmetric(const solve_geometry &first, const solve_geometry 
     return true;
 }
 
+/// The shapes of the application's curves can only be sampled: whether `match` holds for the points at equal
+/// shares of the two ranges. The second curve may run either way.
+template <class Match>
+bool samples_match(const solve_geometry &first, const solve_geometry &second, Match match) {
+    const parameter_range own = first.parameter_limits(), other = second.parameter_limits();
+    const auto agree = [&](double other_start, double other_end) {
+        constexpr int steps = 13;
+        for (int step = 0; step <= steps; ++step) {
+            const double share = static_cast<double>(step) / steps;
+            if (!match(first.evaluate(std::lerp(own.lower, own.upper, share)).point,
+                       second.evaluate(std::lerp(other_start, other_end, share)).point))
+                return false;
+        }
+        return true;
+    };
+    return agree(other.lower, other.upper) || agree(other.upper, other.lower);
+}
+
+bool samples_symmetric(const solve_geometry &first, const solve_geometry &second, const solve_geometry &axis,
+                       double tolerance) {
+    return samples_match(first, second, [&](vector2 point, vector2 image) {
+        return mirror_gap(point, image, axis) < 2.0 * tolerance;
+    });
+}
+
 std::optional<double> gap_within_pair(const solve_geometry &from, const solve_geometry &to,
                                       double angular_tolerance) {
     if (from.kind == GRX_LINE && to.kind == GRX_LINE) {
@@ -119,7 +144,10 @@ bool are_identical(const solve_geometry &first, const solve_geometry &second, do
     case GRX_SPLINE:
         return are_parallel(first, second, angular_tolerance) &&
                dot(first.direction(), second.direction()) > 0.0 &&
-               same_position(first, second, linear_tolerance);
+               same_position(first, second, linear_tolerance) &&
+               samples_match(first, second, [=](vector2 one, vector2 other) {
+                   return (one - other).length() < 2.0 * linear_tolerance;
+               });
     case GRX_OFFSET_OF_CURVE:
     case GRX_OFFSET_OF_ELLIPSE:
         return are_identical(first.underlying_geometry(), second.underlying_geometry(), linear_tolerance,
@@ -191,6 +219,8 @@ bool positions_symmetric(const solve_geometry &first, const solve_geometry &seco
                2.0 * tolerance;
     case GRX_ELLIPSE:
         return mirror_gap(first.position(), second.position(), axis) < 2.0 * tolerance;
+    case GRX_PARAMETRIC:
+        return samples_symmetric(first, second, axis, tolerance);
     case GRX_SPLINE:
         return true;
     default:
@@ -215,6 +245,8 @@ bool are_symmetric(const solve_geometry &first, const solve_geometry &second, co
         return positions_symmetric(first, second, axis, linear_tolerance) &&
                directions_symmetric(first, second, axis, angular_tolerance) &&
                same_size(first, second, linear_tolerance);
+    case GRX_PARAMETRIC:
+        return samples_symmetric(first, second, axis, linear_tolerance);
     case GRX_SPLINE:
         return first.same_spline(second) && control_points_symmetric(first, second, axis, linear_tolerance);
     default:
