@@ -204,9 +204,20 @@ std::span<const group_variant> variants_for(const g_node &geometry) {
     return {};
 }
 
+/// Each end of a midpoint is placed from the other one, which therefore must not move with it.
+bool holds_both_ends_of_a_midpoint(const link_stack &leaving) {
+    return std::ranges::any_of(leaving, [&](const link_end *end) {
+        const auto is_other_end = [end](const link_end *other) {
+            return other != end && has_type(*other, GRX_MIDPOINT_END_SPOKE) &&
+                   other->far_node() == end->far_node();
+        };
+        return has_type(*end, GRX_MIDPOINT_END_SPOKE) && std::ranges::any_of(leaving, is_other_end);
+    });
+}
+
 bool leaving_links_can_place(const gathered_group &group, group_variant variant) {
     return !is_like_pair(*group.stands_for_it, group.leaving, variant) &&
-           !any_connection_flagged(group.leaving) &&
+           !holds_both_ends_of_a_midpoint(group.leaving) && !any_connection_flagged(group.leaving) &&
            (group.stands_for_it->is_point() || !any_drag_connection(group.leaving)) &&
            !links_cover_one_value_node(group.leaving);
 }

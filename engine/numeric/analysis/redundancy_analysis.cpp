@@ -164,6 +164,19 @@ std::optional<redundancy_verdict> redundancy_analysis::classify_by_elimination(c
     return may_drop ? std::nullopt : std::optional(redundancy_verdict::conflicting);
 }
 
+bool redundancy_analysis::is_sound_without_implied_constraints(const start_values &drawn) {
+    if (cluster.pass != cluster_pass::thorough)
+        return false;
+    start_values perturbed;
+    perturbed.save(cluster);
+    if (classify_by_elimination(drawn) == redundancy_verdict::consistent && cluster.redundant_freedoms() > 0)
+        return true;
+    restore_dropped();
+    perturbed.restore(cluster);
+    renumber_rows(any_equation);
+    return false;
+}
+
 /// What `drop_implied_constraints` does, with one proof for all: a large drawing that has one implied
 /// constraint may have hundreds. The logical constraints must be those that have rows. Answers whether they
 /// are independent now.

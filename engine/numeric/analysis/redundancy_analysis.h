@@ -35,6 +35,9 @@ public:
     /// The same without the help of singular values, which a large system cannot afford. `drawn` is the place
     /// before the perturbation. No answer leaves all as it was.
     std::optional<redundancy_verdict> classify_by_elimination(const start_values &drawn);
+    /// Whether the implied constraints can all go at once, and the rest is independent. After a no all is as
+    /// it was.
+    bool is_sound_without_implied_constraints(const start_values &drawn);
 
 private:
     /// What a trial solve does when its system is singular.

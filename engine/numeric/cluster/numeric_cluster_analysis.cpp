@@ -113,12 +113,19 @@ public:
         stepper.perturb(1.0);
         if (!ratio_wanted && redundancy_analysis(stepper).finds_nothing_redundant())
             return floats_without_slack() ? analysis_result::refused : analysis_result::accepted;
-        if (!ratio_wanted && (!can_afford_singular_values(stepper.jacobian) || is_pulled_despite_surplus()))
+        const bool eliminates_first =
+            !ratio_wanted && (!can_afford_singular_values(stepper.jacobian) || is_pulled_despite_surplus());
+        if (eliminates_first)
             if (const auto verdict = redundancy_analysis(stepper).classify_by_elimination(drawn))
                 return result_of(*verdict);
         const rank_result found = stepper.rank_test(nullptr, {.loose = cluster.near_circular_ellipse});
-        if (found.rank + found.extra != cluster.rows)
+        if (found.rank + found.extra != cluster.rows) {
+            // What passes in a large cluster must pass in a small one.
+            if (!ratio_wanted && !eliminates_first &&
+                redundancy_analysis(stepper).is_sound_without_implied_constraints(drawn))
+                return analysis_result::accepted;
             return result_of(redundancy_analysis(stepper).classify_redundancy());
+        }
         if (floats_without_slack())
             return analysis_result::refused;
         ratio = found.ratio;

@@ -7,8 +7,31 @@
 #include "engine/numeric/iteration/damped_descent.h"
 #include "engine/numeric/iteration/start_values.h"
 
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
 namespace sketch_solver {
 namespace {
+
+/// A move is a leap when it is this share of the cluster's size, and this many times the error that it mends.
+constexpr double suspicious_share = 0.05;
+constexpr double suspicious_ratio = 10.0;
+
+std::vector<vector2> positions_of(const numeric_cluster &cluster) {
+    std::vector<vector2> positions;
+    for (const member_record &record : cluster.members)
+        if (record.node->has_position_kind())
+            positions.push_back(record.node->shape->position());
+    return positions;
+}
+
+double longest_move(const std::vector<vector2> &from, const std::vector<vector2> &to) {
+    double longest = 0.0;
+    for (std::size_t i = 0; i < from.size(); ++i)
+        longest = std::max(longest, (to[i] - from[i]).length_squared());
+    return std::sqrt(longest);
+}
 
 class solution_search {
 public:
@@ -20,9 +43,15 @@ public:
     iteration_result run() {
         // A drag has its own ways to keep to a branch, and no time for a long search.
         const graph_contents *graph = cluster.origin->top_owner();
-        const bool is_over =
-            graph && graph->is_dragging() ? newton() || descend() : newton_if_near() || descend() || newton();
-        return is_over ? result : iteration_result::failed;
+        if (graph && graph->is_dragging())
+            return newton() || descend() ? result : iteration_result::failed;
+
+        const std::vector<vector2> drawn = positions_of(cluster);
+        if (!(newton_if_near() || descend() || newton()))
+            return iteration_result::failed;
+        if (has_converged(result))
+            prefer_a_nearer_solution(drawn);
+        return result;
     }
 
 private:
@@ -45,6 +74,26 @@ private:
     }
 
     bool descend() { return descend_to_solution(stepper) ? newton() : settle(iteration_result::failed); }
+
+    /// Constraints that repeat each other in the figure as drawn need not do so elsewhere. Newton's method
+    /// then runs to where they all hold for another reason, mostly because the figure has shrunk to a point.
+    /// The solution next to the drawing is a singular one, and only a descent stops there.
+    void prefer_a_nearer_solution(const std::vector<vector2> &drawn) {
+        const double leap = longest_move(drawn, positions_of(cluster));
+        if (leap < suspicious_share * cluster.scale)
+            return;
+        start_values found;
+        found.save(cluster);
+        start.restore(cluster);
+        stepper.begin_iteration();
+        if (leap > suspicious_ratio * std::sqrt(stepper.last_merit) && descend_to_solution(stepper) &&
+            suspicious_ratio * longest_move(drawn, positions_of(cluster)) < leap) {
+            result = iteration_result::within_resolution;
+            return;
+        }
+        found.restore(cluster);
+        stepper.begin_iteration();
+    }
 
     cluster_stepper &stepper;
     numeric_cluster &cluster;

@@ -132,7 +132,11 @@ rank_result find_rank(const sparse_matrix &matrix, std::vector<bool> *row_flags,
 std::vector<bool> find_surplus_rows(const sparse_matrix &matrix) {
     sparse_elimination elimination;
     std::vector<bool> flags;
-    elimination.find_rank(matrix, least_remainder, flags);
+    const int rank = elimination.find_rank(matrix, least_remainder, flags);
+    // A row that nearly depends on the others is a poor one to keep, if a later one can take its place.
+    for (const double remainder : {1e-1, 1e-2, 1e-3, 1e-5, least_remainder})
+        if (elimination.find_rank(matrix, remainder, flags) == rank)
+            break;
     for (int row = 0; row < matrix.rows(); ++row)
         flags[row] = elimination.has_lost(row);
     return flags;

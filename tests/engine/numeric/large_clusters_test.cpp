@@ -57,6 +57,52 @@ TEST(large_clusters, that_are_rigid_turn_about_their_pin_towards_the_target) {
     }
 }
 
+/// Lines and their crossings, each of which lies half way between its neighbours. Many of these follow from
+/// the others.
+void draw_grid_with_midpoints(sketch &drawing, int side) {
+    std::vector<geometry *> points, rows, columns;
+    for (int i = 0; i < side; ++i) {
+        rows.push_back(&drawing.line({0.0, 10.0 * i}, {1.0, 0.0}));
+        columns.push_back(&drawing.line({10.0 * i, 0.0}, {0.0, 1.0}));
+    }
+    for (int i = 0; i < side * side; ++i) {
+        points.push_back(&drawing.point({10.0 * (i % side), 10.0 * (i / side)}));
+        drawing.add(GRX_COINCIDENT, {points[i], columns[i % side]});
+        drawing.add(GRX_COINCIDENT, {points[i], rows[i / side]});
+        if (i % side >= 2)
+            drawing.add(GRX_MIDPOINT, {points[i - 2], points[i], points[i - 1]});
+        if (i / side >= 2)
+            drawing.add(GRX_MIDPOINT, {points[i - 2 * side], points[i], points[i - side]});
+    }
+}
+
+// The rank of the small ones is found from singular values, that of the large ones by elimination.
+TEST(grid_with_midpoints, reads_over_defined_at_every_size) {
+    for (const int side : {4, 7, 8, 9, 12}) {
+        sketch drawing;
+        draw_grid_with_midpoints(drawing, side);
+        drawing.engine().evaluate();
+        EXPECT_EQ(drawing.status(drawing.dimensions().back()), D_OVER_DEFINED) << side;
+        EXPECT_EQ(drawing.breach_after_solve(), "");
+    }
+}
+
+TEST(grid_with_midpoints, can_be_aborted_at_any_step_of_its_analysis) {
+    static int polls_left;
+    evaluation_type answer = GRX_EVAL_ABORTED;
+    for (int polls = 0; answer == GRX_EVAL_ABORTED; ++polls) {
+        sketch drawing;
+        draw_grid_with_midpoints(drawing, 3);
+        frustum_functions table = sketch::callbacks();
+        table.abort = [] { return int{polls_left-- <= 0}; };
+        drawing.engine().register_frustum_functions(&table);
+        drawing.engine().set_option(GRX_OP_ABORT_ON);
+        polls_left = polls;
+        answer = drawing.engine().evaluate();
+        EXPECT_EQ(drawing.is_solved(), answer != GRX_EVAL_ABORTED) << polls;
+    }
+}
+
 TEST(a_few_tiled_rectangles, turn_although_some_of_their_constraints_are_implied) {
     sketch drawing;
     geometry &pulled = draw_tiled_rectangles(drawing, 45);
