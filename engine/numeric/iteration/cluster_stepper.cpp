@@ -252,7 +252,8 @@ void cluster_stepper::after_step(bool step_taken, step_options options) {
 void cluster_stepper::perturb(double factor) {
     constexpr double first_phase = 0.2;
     constexpr double phase_step = 0.179238475;
-    const double amplitude = factor * cluster.scale * 0.01;
+    // In a long row of small figures a hundredth of the whole would turn each of them inside out.
+    const double amplitude = factor * cluster.scale / std::max(100.0, static_cast<double>(cluster.members.size()));
     dense_vector offsets(cluster.unknowns);
     double phase = first_phase;
     for (double &offset : offsets) {
