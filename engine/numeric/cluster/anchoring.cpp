@@ -92,7 +92,7 @@ struct curve_census {
 
     curve_census(const numeric_cluster &cluster, const member_record &curve) {
         for (const int component : {COMPONENT_ROTATION, COMPONENT_MAJOR_RADIUS, COMPONENT_MINOR_RADIUS}) {
-            covered[component] = var_fixed(curve, component) || !curve.has_component(component);
+            covered.at(component) = var_fixed(curve, component) || !curve.has_component(component);
             taken += var_fixed(curve, component);
         }
         for (const constraint_record &record : cluster.constraints)
@@ -128,7 +128,7 @@ bool fix_lone_ellipse_or_curve(numeric_cluster &cluster, member_record &curve) {
     const int open_radii = !census.covered[COMPONENT_MAJOR_RADIUS] + !census.covered[COMPONENT_MINOR_RADIUS];
     if (census.taken + open_radii <= curve.roles.count) {
         for (const int radius : {COMPONENT_MAJOR_RADIUS, COMPONENT_MINOR_RADIUS})
-            if (!census.covered[radius])
+            if (!census.covered.at(radius))
                 anchor(curve, radius);
         census.taken += open_radii;
         restricted = true;

@@ -14,6 +14,10 @@ int find_root(std::vector<int> &parents, int index) {
     return index;
 }
 
+bool is_chain_link(const link_end &end) {
+    return end.dimension()->has_aspect(ASPECT_DIRECTION) && end.dimension()->chirality() != 0;
+}
+
 /// By how many quarter turns, counter-clockwise, the far direction of a connection lies from that at `end`.
 int quarter_turns(const link_end &end) {
     const d_node &connection = *end.dimension();
@@ -62,12 +66,23 @@ bool aspect_paths::has_aspect_path(const g_node &first, const g_node &second, co
 
 std::optional<direction_pair> direction_chains::code_from(const g_node &geometry) {
     constexpr direction_pair codes[] = {SAME_LEFT, SAME_LEFT, OPPOSED_LEFT, SAME_RIGHT};
-    while (!turns.contains(&geometry)) {
-        if (searched == reached.size())
-            return std::nullopt;
-        reach_neighbours_of(*reached[searched++]);
-    }
-    return codes[turns[&geometry]];
+    do {
+        if (const std::optional<int> found = known_turns_from(geometry))
+            return codes[*found];
+    } while (search_on());
+    return std::nullopt;
+}
+
+/// A step from the geometry too spares each of a thousand small clusters the links of the axis that they share.
+std::optional<int> direction_chains::known_turns_from(const g_node &geometry) const {
+    constexpr int most_links = 16;
+    if (const auto found = turns.find(&geometry); found != turns.end())
+        return found->second;
+    if (geometry.links.total() <= most_links)
+        for (const link_end *end : geometry.links.all())
+            if (const auto found = turns.find(end->far_node()); found != turns.end() && is_chain_link(*end))
+                return (found->second + quarter_turns(*end)) % 4;
+    return std::nullopt;
 }
 
 void direction_chains::reach(g_node *geometry, int quarter_turns) {
@@ -75,20 +90,27 @@ void direction_chains::reach(g_node *geometry, int quarter_turns) {
         reached.push_back(geometry);
 }
 
-void direction_chains::reach_neighbours_of(g_node &from) {
-    const int from_turns = turns[&from];
-    for (const link_end *end : from.links.all())
-        if (const d_node &connection = *end->dimension();
-            connection.has_aspect(ASPECT_DIRECTION) && connection.chirality() != 0)
-            reach(end->far_node(), from_turns + quarter_turns(*end->partner_end()));
-
-    // The copies of a geometry in split parts have its direction.
-    if (!from.cluster_record)
-        return;
-    for (g_node *copy : from.owned_nodes)
-        reach(copy, from_turns);
-    if (g_node *original = from.companion_node())
-        reach(original, from_turns);
+/// Goes on until one more geometry has been reached; false when none is left.
+bool direction_chains::search_on() {
+    for (const std::size_t known = reached.size(); reached.size() == known;) {
+        if (const link_end *end = links.take()) {
+            if (is_chain_link(*end))
+                reach(end->far_node(), turns[end->owner_node()] + quarter_turns(*end->partner_end()));
+            continue;
+        }
+        if (searched == reached.size())
+            return false;
+        g_node &from = *reached[searched++];
+        links = {from.links, link_scope::all};
+        // The copies of a geometry in split parts have its direction.
+        if (!from.cluster_record)
+            continue;
+        for (g_node *copy : from.owned_nodes)
+            reach(copy, turns[&from]);
+        if (g_node *original = from.companion_node())
+            reach(original, turns[&from]);
+    }
+    return true;
 }
 
 } // namespace sketch_solver

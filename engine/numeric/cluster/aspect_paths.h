@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/graph/d_node.h"
+#include "engine/nodes/g_node/link_walk.h"
 #include "engine/placement/sides/side_codes.h"
 
 #include <array>
@@ -42,10 +43,12 @@ public:
 
 private:
     void reach(g_node *geometry, int quarter_turns);
-    void reach_neighbours_of(g_node &from);
+    bool search_on();
+    std::optional<int> known_turns_from(const g_node &geometry) const;
 
     std::vector<g_node *> reached;
-    std::size_t searched = 0; ///< so many of them have had their neighbours reached
+    std::size_t searched = 0; ///< the search has come to so many of them
+    link_cursor links;        ///< what is left of the last of those
     /// From each of them to the target, counter-clockwise.
     std::unordered_map<const g_node *, int> turns;
 };

@@ -2,6 +2,7 @@
 
 #include "engine/base/solving_context.h"
 #include "engine/graph/symmetry_queries.h"
+#include "engine/nodes/g_node/group_links.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/numeric/analysis/image_relations.h"
@@ -80,6 +81,13 @@ std::optional<contact_triangle> find_contact_triangle(const numeric_cluster &clu
     g_node *point = at_point.owner_node();
     g_node *first = at_point.far_node();
     ptr_stack<link_end> coincidences;
+    // A thousand lines may pass through the origin, and most of them touch nothing.
+    if (is_more_crowded(*point, *first)) {
+        ptr_stack<link_end> tangencies;
+        collect_active_links_of_type(*first, GRX_TANGENT, tangencies);
+        if (tangencies.empty())
+            return std::nullopt;
+    }
     collect_active_links_of_type(*point, GRX_COINCIDENT, coincidences);
     for (const link_end *end : coincidences.top_down()) {
         g_node *second = end->far_node();
