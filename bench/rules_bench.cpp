@@ -15,8 +15,9 @@ using row_drawer = dimension &(*)(sketch &, int);
 void report_repeats(benchmark::State &state, sketch &drawing) {
     if (!drawing.is_solved() || !drawing.breach_after_solve().empty())
         state.SkipWithError("the sketch is not solved");
-    state.counters["per_repeat"] = benchmark::Counter(
-        static_cast<double>(state.range(0)), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
+    state.counters["per_repeat"] =
+        benchmark::Counter(static_cast<double>(state.range(0)),
+                           benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 
 void rules_first_solve(benchmark::State &state, row_drawer draw) {
@@ -42,10 +43,12 @@ void rules_changed_value(benchmark::State &state, row_drawer draw) {
     report_repeats(state, drawing);
 }
 
-void repeats(benchmark::internal::Benchmark *runs) { runs->Arg(100)->Arg(1600)->Unit(benchmark::kMillisecond); }
+void repeats(benchmark::internal::Benchmark *runs) {
+    runs->Arg(100)->Arg(1600)->Unit(benchmark::kMillisecond);
+}
 
-#define ROW_BENCHMARKS(name, draw) \
-    BENCHMARK_CAPTURE(rules_first_solve, name, draw)->Apply(repeats); \
+#define ROW_BENCHMARKS(name, draw)                                                                           \
+    BENCHMARK_CAPTURE(rules_first_solve, name, draw)->Apply(repeats);                                        \
     BENCHMARK_CAPTURE(rules_changed_value, name, draw)->Apply(repeats)
 
 ROW_BENCHMARKS(rectangles, draw_row_of_rectangles);

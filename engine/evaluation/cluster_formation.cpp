@@ -5,6 +5,9 @@
 #include "engine/nodes/groups/group_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 
+#include <algorithm>
+#include <vector>
+
 namespace sketch_solver {
 namespace {
 
@@ -62,7 +65,89 @@ bool has_inner_freedom(const numeric_cluster &cluster) {
     return cluster.unknowns > cluster.rows + rigid_motions;
 }
 
+/// Counts the freedoms that plain connections to held geometry take.
+bool follows_from_held_geometry(const g_node &geometry) {
+    if (!geometry.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE) || geometry.is_held() || geometry.containing_set())
+        return false;
+    int taken = 0;
+    for (const link_end *end : geometry.links.enabled())
+        if (const d_node &connection = *end->dimension();
+            end->far_node()->is_plainly_fixed_or_frozen() && !connection.value_node_link() &&
+            !connection.value_end && !connection.computes_value() && !connection.is_out_of_play())
+            taken += connection.freedoms_taken;
+    return taken >= geometry.free_after_radius();
+}
+
+/// Holds, while it lives, the unresolved geometry that can be constructed forwards from what is held.
+class constructible_frame {
+public:
+    explicit constructible_frame(const node_list &unresolved) {
+        for (g_node *geometry : unresolved.members<g_node>())
+            offer(*geometry);
+        for (std::size_t next = 0; next < frozen_.size(); ++next)
+            for (const link_end *end : frozen_[next]->links.enabled())
+                if (end->far_node()->owner() == &unresolved)
+                    offer(*end->far_node());
+    }
+    constructible_frame(const constructible_frame &) = delete;
+    constructible_frame &operator=(const constructible_frame &) = delete;
+    ~constructible_frame() {
+        for (g_node *geometry : frozen_)
+            geometry->fix_state = FIX_FREE;
+    }
+
+    bool empty() const { return frozen_.empty(); }
+
+private:
+    void offer(g_node &geometry) {
+        if (!follows_from_held_geometry(geometry))
+            return;
+        geometry.fix_state = FIX_FROZEN;
+        frozen_.push_back(&geometry);
+    }
+
+    std::vector<g_node *> frozen_;
+};
+
+/// It takes no value from another cluster, so that the order of the two does not matter.
+bool is_self_contained(const numeric_cluster &cluster) {
+    return cluster.computed.empty() &&
+           std::ranges::none_of(cluster.constraints, [](const constraint_record &record) {
+               const d_node *dimension = record.connection->as_d_node();
+               return record.connection->value_end || (dimension && dimension->value_node_link());
+           });
+}
+
 } // namespace
+
+bool make_clusters_on_frame(node_graph &graph) {
+    // Up to this size one cluster is quick and well conditioned.
+    constexpr int most_nodes_for_one_cluster = 200;
+    if (graph.unresolved_list.count() <= most_nodes_for_one_cluster || graph.is_dragging() ||
+        !current_options().solve_non_algebraic)
+        return false;
+
+    std::vector<std::unique_ptr<numeric_cluster>> accepted;
+    if (const constructible_frame frame(graph.unresolved_list); !frame.empty()) {
+        std::unordered_set<const g_node *> tried;
+        for (g_node *seed : graph.unresolved_list.members<g_node>()) {
+            if (!can_seed_cluster(*seed) || tried.contains(seed) || check_abort())
+                continue;
+            auto cluster = std::make_unique<numeric_cluster>(seed, cluster_pass::quick);
+            const analysis_result result =
+                cluster->solve(nullptr, {.analyse_unsolved = current_options().analyse_unsolved});
+            for (const member_record &record : cluster->members)
+                tried.insert(record.node);
+            if (result == analysis_result::accepted && is_self_contained(*cluster))
+                accepted.push_back(std::move(cluster));
+        }
+    }
+    if (check_abort())
+        return false;
+    for (std::unique_ptr<numeric_cluster> &cluster : accepted)
+        add_to_plan(graph, std::move(cluster));
+    return !accepted.empty();
+}
 
 bool make_loose_cluster(node_graph &graph, g_node &seed, std::unordered_set<const g_node *> &refused) {
     if (!current_options().solve_non_algebraic || !can_seed_cluster(seed) || refused.contains(&seed))

@@ -17,4 +17,8 @@ bool make_numeric_clusters(node_graph &graph, cluster_pass pass, bool analyse);
 /// freedom to give way with. Otherwise its members join `refused`, and are not tried as seeds again.
 bool make_loose_cluster(node_graph &graph, g_node &seed, std::unordered_set<const g_node *> &refused);
 
+/// For a large sketch in which many figures without a closed form hang on geometry that has one: makes each a
+/// cluster of its own, to be solved after that geometry. Answers whether any has joined the plan.
+bool make_clusters_on_frame(node_graph &graph);
+
 } // namespace sketch_solver

@@ -123,7 +123,8 @@ bool level_cycle::place_node(g_node &geometry) {
 bool level_cycle::graph_passes() {
     // not handled yet: grouping and splitting the graph, and the member passes of sets; the clusters solve it
     // whole
-    return make_numeric_clusters(graph_, cluster_pass::quick, analyse_) ||
+    return (!std::exchange(has_tried_frame_, true) && make_clusters_on_frame(graph_)) ||
+           make_numeric_clusters(graph_, cluster_pass::quick, analyse_) ||
            make_numeric_clusters(graph_, cluster_pass::thorough, analyse_);
 }
 

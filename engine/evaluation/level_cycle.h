@@ -36,6 +36,7 @@ private:
     node_graph &graph_;
     const solve_mode mode_;
     const bool analyse_;
+    bool has_tried_frame_ = false;
     node_graph_list immediate_; ///< one link fixes each of them
     node_graph_list level_0_;   ///< ready
     node_graph_list pending_;   ///< not yet in the heap

@@ -43,11 +43,13 @@ public:
         return circle;
     }
 
-    void relate(dimension_type_code type, geometry &first, geometry &second) { drawing_.add(type, {&first, &second}); }
+    void relate(dimension_type_code type, geometry &first, geometry &second) {
+        drawing_.add(type, {&first, &second});
+    }
 
     rectangle level_rectangle(vector2 centre, vector2 half) {
-        rectangle made{{&point(centre - half), &point(centre + vector2{half.x, -half.y}), &point(centre + half),
-                        &point(centre + vector2{-half.x, half.y})},
+        rectangle made{{&point(centre - half), &point(centre + vector2{half.x, -half.y}),
+                        &point(centre + half), &point(centre + vector2{-half.x, half.y})},
                        {}};
         for (std::size_t side = 0; side < 4; ++side) {
             made.sides[side] = &line_through(*made.corners[side], *made.corners[(side + 1) % 4]);

@@ -18,6 +18,10 @@ bool is_chain_link(const link_end &end) {
     return end.dimension()->has_aspect(ASPECT_DIRECTION) && end.dimension()->chirality() != 0;
 }
 
+bool is_fixed_line(const g_node &geometry) {
+    return geometry.is_line() && geometry.is_plainly_fixed() && !geometry.drag;
+}
+
 /// By how many quarter turns, counter-clockwise, the far direction of a connection lies from that at `end`.
 int quarter_turns(const link_end &end) {
     const d_node &connection = *end.dimension();
@@ -73,21 +77,38 @@ std::optional<direction_pair> direction_chains::code_from(const g_node &geometry
     return std::nullopt;
 }
 
-/// A step from the geometry too spares each of a thousand small clusters the links of the axis that they share.
+/// A step from the geometry too spares each of a thousand small clusters the links of the axis that they
+/// share.
 std::optional<int> direction_chains::known_turns_from(const g_node &geometry) const {
     constexpr int most_links = 16;
-    if (const auto found = turns.find(&geometry); found != turns.end())
-        return found->second;
+    if (const std::optional<int> own = turns_at(geometry))
+        return own;
     if (geometry.links.total() <= most_links)
         for (const link_end *end : geometry.links.all())
-            if (const auto found = turns.find(end->far_node()); found != turns.end() && is_chain_link(*end))
-                return (found->second + quarter_turns(*end)) % 4;
+            if (const std::optional<int> far =
+                    is_chain_link(*end) ? turns_at(*end->far_node()) : std::nullopt)
+                return (*far + quarter_turns(*end)) % 4;
     return std::nullopt;
+}
+
+/// Between two fixed lines of one class no chain is needed: they lie as they are drawn.
+std::optional<int> direction_chains::turns_at(const g_node &geometry) const {
+    if (const auto found = turns.find(&geometry); found != turns.end())
+        return found->second;
+    if (!fixed_line || !is_fixed_line(geometry) ||
+        !(geometry.same_direction_label(*fixed_line) || geometry.opposite_direction_label(*fixed_line)))
+        return std::nullopt;
+    const vector2 from = geometry.shape->direction(), to = fixed_line->shape->direction();
+    const int own = geometry.same_direction_label(*fixed_line) ? (dot(from, to) > 0.0 ? 0 : 2)
+                                                               : (cross(from, to) > 0.0 ? 1 : 3);
+    return (own + turns.at(fixed_line)) % 4;
 }
 
 void direction_chains::reach(g_node *geometry, int quarter_turns) {
     if (turns.try_emplace(geometry, quarter_turns % 4).second)
         reached.push_back(geometry);
+    if (!fixed_line && is_fixed_line(*geometry))
+        fixed_line = geometry;
 }
 
 /// Goes on until one more geometry has been reached; false when none is left.

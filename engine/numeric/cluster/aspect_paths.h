@@ -44,11 +44,13 @@ public:
 private:
     void reach(g_node *geometry, int quarter_turns);
     bool search_on();
+    std::optional<int> turns_at(const g_node &geometry) const;
     std::optional<int> known_turns_from(const g_node &geometry) const;
 
     std::vector<g_node *> reached;
-    std::size_t searched = 0; ///< the search has come to so many of them
-    link_cursor links;        ///< what is left of the last of those
+    const g_node *fixed_line = nullptr; ///< the first of them that is one
+    std::size_t searched = 0;           ///< the search has come to so many of them
+    link_cursor links;                  ///< what is left of the last of those
     /// From each of them to the target, counter-clockwise.
     std::unordered_map<const g_node *, int> turns;
 };

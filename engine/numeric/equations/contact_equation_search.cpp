@@ -2,8 +2,8 @@
 
 #include "engine/base/solving_context.h"
 #include "engine/graph/symmetry_queries.h"
-#include "engine/nodes/g_node/group_links.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/g_node/group_links.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/numeric/analysis/image_relations.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
@@ -82,7 +82,7 @@ std::optional<contact_triangle> find_contact_triangle(const numeric_cluster &clu
     g_node *first = at_point.far_node();
     ptr_stack<link_end> coincidences;
     // A thousand lines may pass through the origin, and most of them touch nothing.
-    if (is_more_crowded(*point, *first)) {
+    if (point->links.total() > first->links.total() + FIRST_LINK_BUDGET) {
         ptr_stack<link_end> tangencies;
         collect_active_links_of_type(*first, GRX_TANGENT, tangencies);
         if (tangencies.empty())

@@ -253,7 +253,8 @@ void cluster_stepper::perturb(double factor) {
     constexpr double first_phase = 0.2;
     constexpr double phase_step = 0.179238475;
     // In a long row of small figures a hundredth of the whole would turn each of them inside out.
-    const double amplitude = factor * cluster.scale / std::max(100.0, static_cast<double>(cluster.members.size()));
+    const double amplitude =
+        factor * cluster.scale / std::max(100.0, static_cast<double>(cluster.members.size()));
     dense_vector offsets(cluster.unknowns);
     double phase = first_phase;
     for (double &offset : offsets) {

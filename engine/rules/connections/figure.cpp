@@ -8,12 +8,12 @@
 namespace sketch_solver {
 
 neighbours few_neighbours(g_node &geometry, dimension_type_code type, kind_test is_wanted) {
-    return {geometry, type, is_wanted, MOST_LINKS_TO_FAN_OUT};
+    return {geometry, type, is_wanted, CROWDED_LINK_COUNT};
 }
 
 link_end *find_link_to_centre(g_node &curve, g_node &round) {
     const auto found =
-        find_group_link(curve, link_scope::enabled, MOST_LINKS_TO_FAN_OUT, [&](const link_end &end) {
+        find_group_link(curve, link_scope::enabled, CROWDED_LINK_COUNT, [&](const link_end &end) {
             return end.connection()->type == GRX_COINCIDENT && end.far_node()->is_point() &&
                    end.far_node()->same_position_label(round);
         });
@@ -86,7 +86,7 @@ g_node *figure::line_with_label(g_node *point, int direction_label, const g_node
     if (!point || direction_label == 0)
         return nullptr;
     const auto found =
-        find_group_link(*point, link_scope::enabled, MOST_LINKS_TO_FAN_OUT, [&](const link_end &end) {
+        find_group_link(*point, link_scope::enabled, CROWDED_LINK_COUNT, [&](const link_end &end) {
             const g_node &line = *end.far_node();
             return line.direction_label == direction_label && end.connection()->type == GRX_COINCIDENT &&
                    line.is_line() && !line.same_set(*except);

@@ -8,10 +8,6 @@
 
 namespace sketch_solver {
 
-/// A search does not fan out at a geometry with more links than this. A figure is found all the same when it
-/// only leads into such a geometry, or closes on it.
-inline constexpr int MOST_LINKS_TO_FAN_OUT = 48;
-
 /// Empty at a crowded geometry.
 neighbours few_neighbours(g_node &geometry, dimension_type_code type, kind_test is_wanted = nullptr);
 inline neighbours few_points_on(g_node &curve) {

@@ -11,9 +11,6 @@
 
 namespace sketch_solver {
 
-/// A search that starts elsewhere does not go through all links of a geometry with more than these.
-inline constexpr int CROWDED_LINK_COUNT = 48;
-
 inline bool is_crowded(g_node &geometry) { return has_more_links_than(geometry, CROWDED_LINK_COUNT); }
 
 /// The end at `point` of its incidence with `curve`; null when there is none.

@@ -16,6 +16,10 @@
 
 namespace sketch_solver {
 
+/// A search does not fan out at a geometry with more links than this. A figure is found all the same when it
+/// only leads into such a geometry, or closes on it.
+inline constexpr int CROWDED_LINK_COUNT = 48;
+
 /// For a rule that runs in the loop and once more after it.
 enum class rule_mode { add, prune_only };
 

@@ -13,13 +13,20 @@ namespace {
 /// These searches branch at two lines or more, one inside the other.
 constexpr int most_points_on_a_line = 12;
 
-/// Every corner of these figures has three lines that are still to be solved.
+bool may_have_parallels(g_node &line) {
+    const auto relates_direction = [](const link_end &end) {
+        return end.dimension()->has_aspect(ASPECT_DIRECTION);
+    };
+    return find_group_link(line, link_scope::all, CROWDED_LINK_COUNT, relates_direction) != nullptr;
+}
+
+/// Every corner of these figures has three lines that are still to be solved, each parallel to another.
 bool has_three_line_groups(g_node &point) {
     if (!has_more_links_than(point, 2))
         return false;
     int count = 0;
     for (const auto [line, on_line] : few_lines_through(point))
-        count += on_line.dimension()->is_out_of_play() ? 0 : 1;
+        count += !on_line.dimension()->is_out_of_play() && may_have_parallels(line) ? 1 : 0;
     return count >= 3;
 }
 

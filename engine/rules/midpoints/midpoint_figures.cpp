@@ -111,7 +111,7 @@ private:
     static std::span<const index_entry> with_label(const std::vector<index_entry> &index,
                                                    const g_node &point) {
         const auto found = std::ranges::equal_range(index, point.rigid_label, {}, &index_entry::first);
-        return found.size() > MOST_LINKS_TO_FAN_OUT ? std::span<const index_entry>() : std::span(found);
+        return found.size() > CROWDED_LINK_COUNT ? std::span<const index_entry>() : std::span(found);
     }
 
     const halved_segment *find_midpoint_of_pair(const g_node &from, const g_node &to) const {
