@@ -33,6 +33,10 @@ BENCHMARK_CAPTURE(repeated_first_solve, equal_slots, draw_equal_slots)->Apply(re
 BENCHMARK_CAPTURE(repeated_first_solve, equal_squares, draw_equal_squares)->Apply(repeats);
 BENCHMARK_CAPTURE(repeated_first_solve, collinear_segments, draw_collinear_segments)->Apply(repeats);
 BENCHMARK_CAPTURE(repeated_first_solve, equal_spokes, draw_equal_spokes)->Apply(repeats);
+BENCHMARK_CAPTURE(repeated_first_solve, mirrored_holes, draw_mirrored_holes)->Apply(repeats);
+BENCHMARK_CAPTURE(repeated_first_solve, points_about_two_axes, draw_points_about_two_axes)->Apply(repeats);
+BENCHMARK_CAPTURE(repeated_first_solve, mirrored_ladder, draw_mirrored_ladder)->Apply(repeats);
+BENCHMARK_CAPTURE(repeated_first_solve, mirrored_fan, draw_mirrored_fan)->Apply(repeats);
 
 } // namespace
 } // namespace sketch_solver::test

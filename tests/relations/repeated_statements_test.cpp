@@ -11,7 +11,8 @@ namespace {
 TEST(repeated_statements, are_seen_through_in_short_rows_and_in_long_ones) {
     int row = 0;
     for (const auto draw : {draw_holes_in_a_strip, draw_equal_slots, draw_equal_squares,
-                            draw_collinear_segments, draw_equal_spokes}) {
+                            draw_collinear_segments, draw_equal_spokes, draw_mirrored_holes,
+                            draw_points_about_two_axes, draw_mirrored_ladder, draw_mirrored_fan}) {
         ++row;
         for (const int count : {3, 120}) {
             SCOPED_TRACE(testing::Message() << "row " << row << " of " << count);

@@ -44,6 +44,8 @@ public:
         chain = {&from, &to};
     }
 
+    geometry &fixed_upright() { return drawing.fix(drawing.line({}, north)); }
+
     sketch &drawing;
     geometry &origin, &level;
 
@@ -159,6 +161,78 @@ dimension &draw_equal_spokes(sketch &drawing, int count) {
         drawing.add(GRX_COINCIDENT, {&row.origin, &spoke});
         drawing.add(GRX_ANGLE, {&row.level, &spoke}, angle);
         row.equal_to_previous(lengths, row.origin, row.point_on(1000.0 * along, {&spoke, &rim}));
+    }
+    return drawing.add(GRX_RADIUS, {&rim}, 1000.0);
+}
+
+dimension &draw_mirrored_holes(sketch &drawing, int count) {
+    row_drawer row(drawing);
+    geometry &axis = row.fixed_upright();
+    geometry &right = row.square_line(5.0 * east, north), &left = row.square_line(-5.0 * east, north);
+    drawing.add(GRX_SYMMETRIC, {&right, &left, &axis});
+    drawing.distance(axis, right, 5.0);
+    geometry *model = nullptr;
+    for (int i = 1; i <= count; ++i) {
+        geometry &centre = row.point_on({5.0, 3.0 * i}, {&right}),
+                 &other = row.point_on({-5.0, 3.0 * i}, {&left});
+        geometry &hole = row.circle_about(centre, 1.0), &image = row.circle_about(other, 1.0);
+        drawing.add(GRX_SYMMETRIC, {&centre, &other, &axis});
+        drawing.add(GRX_SYMMETRIC, {&hole, &image, &axis});
+        drawing.distance(row.level, centre, 3.0 * i);
+        model = model ? model : &image;
+        for (geometry *each : {&hole, &image})
+            if (each != model)
+                drawing.add(GRX_EQUAL_RADIUS, {model, each});
+    }
+    return drawing.add(GRX_RADIUS, {model}, 1.0);
+}
+
+dimension &draw_points_about_two_axes(sketch &drawing, int count) {
+    row_drawer row(drawing);
+    geometry &upright = row.fixed_upright(), &rail = row.square_line(2.0 * north, east);
+    for (int i = 1; i <= count; ++i) {
+        const double x = i;
+        const std::array corners{&row.point_on({x, 2.0}, {&rail}), &row.point_on({-x, 2.0}, {&rail}),
+                                 &row.point_on({-x, -2.0}, {}), &row.point_on({x, -2.0}, {})};
+        for (std::size_t k = 0; k < corners.size(); ++k)
+            drawing.add(GRX_SYMMETRIC,
+                        {corners[k], corners[(k + 1) % corners.size()], k % 2 == 0 ? &upright : &row.level});
+        drawing.distance(upright, *corners[0], x);
+    }
+    return drawing.distance(row.level, rail, 2.0);
+}
+
+dimension &draw_mirrored_ladder(sketch &drawing, int count) {
+    row_drawer row(drawing);
+    geometry &axis = row.fixed_upright();
+    geometry &right = row.square_line(5.0 * east, north), &left = row.square_line(-5.0 * east, north);
+    drawing.add(GRX_SYMMETRIC, {&right, &left, &axis});
+    for (int i = 1; i <= count; ++i) {
+        const double y = i;
+        geometry &rung = row.square_line(y * north, east);
+        geometry &end = row.point_on({5.0, y}, {&rung, &right}),
+                 &other = row.point_on({-5.0, y}, {&rung, &left});
+        drawing.add(GRX_MIDPOINT, {&end, &other, &row.point_on({0.0, y}, {&rung, &axis})});
+        drawing.distance(row.level, rung, y);
+    }
+    return drawing.distance(axis, right, 5.0);
+}
+
+dimension &draw_mirrored_fan(sketch &drawing, int count) {
+    row_drawer row(drawing);
+    geometry &axis = row.fixed_upright(), &rim = row.circle_about(row.origin, 1000.0);
+    for (int i = 0; i < count; ++i) {
+        const double angle = 0.1 + 1.3 * i / count;
+        std::vector<geometry *> ends;
+        for (const double side : {1.0, -1.0}) {
+            const vector2 along{side * std::cos(angle), std::sin(angle)};
+            geometry &spoke = row.line({}, along);
+            drawing.add(GRX_COINCIDENT, {&row.origin, &spoke});
+            ends.push_back(&row.point_on(1000.0 * along, {&spoke, &rim}));
+            if (side > 0.0)
+                drawing.add(GRX_ANGLE, {&row.level, &spoke}, angle);
+        }
+        drawing.add(GRX_SYMMETRIC, {ends[0], ends[1], &axis});
     }
     return drawing.add(GRX_RADIUS, {&rim}, 1000.0);
 }

@@ -19,4 +19,15 @@ dimension &draw_collinear_segments(sketch &drawing, int count);
 /// Spokes of one length from the centre of a circle to its rim.
 dimension &draw_equal_spokes(sketch &drawing, int count);
 
+// All mirrored in the same fixed axes, with every relation stated on both halves.
+
+/// Equal holes on an upright line, mirrored with their centres.
+dimension &draw_mirrored_holes(sketch &drawing, int count);
+/// Points in all four quadrants, each mirrored in both axes.
+dimension &draw_points_about_two_axes(sketch &drawing, int count);
+/// Level rungs between two mirrored rails, whose ends nobody calls images.
+dimension &draw_mirrored_ladder(sketch &drawing, int count);
+/// Lines from the origin to mirrored points on one circle.
+dimension &draw_mirrored_fan(sketch &drawing, int count);
+
 } // namespace sketch_solver::test

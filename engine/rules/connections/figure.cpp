@@ -69,12 +69,13 @@ g_node *figure::line_through(g_node *first, g_node *second) {
 }
 
 g_node *figure::crossing(g_node *first, g_node *second, const g_node *known) {
-    if (!are_distinct({first, second}))
+    if (!are_distinct({first, second}) || are_both_too_crowded(*first, *second))
         return nullptr;
     if (is_more_crowded(*first, *second))
         std::swap(first, second);
     for (const auto [point, on_first] : points_on(*first)) {
-        if ((!known || lie_apart(point, *known)) && incidence(&point, second)) {
+        if ((!known || lie_apart(point, *known)) && !are_both_too_crowded(point, *second) &&
+            incidence(&point, second)) {
             use(&on_first);
             return &point;
         }

@@ -11,9 +11,12 @@ common_neighbour_list common_neighbours(linked_by first, linked_by second, kind_
     const bool from_second = is_more_crowded(first.geometry, second.geometry);
     const linked_by &start = from_second ? second : first, &other = from_second ? first : second;
     common_neighbour_list found;
-    for (const auto [common, link] : neighbours(start.geometry, start.type, is_wanted))
+    for (const auto [common, link] : neighbours(start.geometry, start.type, is_wanted)) {
+        if (are_both_too_crowded(common, other.geometry))
+            continue;
         if (link_end *match = find_link_into_set(other.geometry, common, other.type))
             found.push_back({&common, from_second ? match : &link, from_second ? &link : match});
+    }
     return found;
 }
 

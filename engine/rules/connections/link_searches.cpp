@@ -78,10 +78,13 @@ std::optional<common_neighbour> find_common_far_node(const ptr_stack<link_end> &
 std::optional<common_neighbour> find_common_neighbour(g_node &first, g_node &second, dimension_type_code type,
                                                       kind_test is_wanted) {
     const bool from_second = is_more_crowded(first, second);
-    for (const auto [common, link] : neighbours(from_second ? second : first, type, is_wanted))
+    for (const auto [common, link] : neighbours(from_second ? second : first, type, is_wanted)) {
+        if (are_both_too_crowded(common, from_second ? first : second))
+            continue;
         if (link_end *match = find_link_into_set(from_second ? first : second, common, type))
             return from_second ? common_neighbour{&common, match, &link}
                                : common_neighbour{&common, &link, match};
+    }
     return std::nullopt;
 }
 

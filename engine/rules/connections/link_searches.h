@@ -88,6 +88,15 @@ std::vector<d_node *> enabled_connections(const graph_contents &graph, dimension
 /// The end at `geometry` of a connection of that type to `target`; null when there is none. Costs what the
 /// one with fewer links costs.
 link_end *find_link_into_set(g_node &geometry, g_node &target, dimension_type_code type);
+
+/// Between two geometries that both have more links than this, a search for a common neighbour does not look:
+/// every neighbour of the origin would ask again whether it lies on an axis.
+inline constexpr int MOST_LINKS_TO_SEARCH = 256;
+inline bool are_both_too_crowded(g_node &first, g_node &second) {
+    return has_more_links_than(first, MOST_LINKS_TO_SEARCH) &&
+           has_more_links_than(second, MOST_LINKS_TO_SEARCH);
+}
+
 /// Whether there is one, be it retired. A rule asks this before it adds.
 bool is_or_was_linked(g_node &geometry, g_node &target, dimension_type_code type);
 

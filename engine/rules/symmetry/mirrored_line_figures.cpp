@@ -113,11 +113,13 @@ void prune_double_mirror_incidences(const mirror_map &mirrors, const symmetry &o
 /// Mirrored lines pass through fixed points that are images as they lie.
 class fixed_mirror_incidences {
 public:
-    explicit fixed_mirror_incidences(const graph_contents &graph) : fixed_(graph) {}
+    explicit fixed_mirror_incidences(const mirror_map &mirrors)
+        : mirrors_(mirrors), fixed_(mirrors.graph()) {}
 
     void prune_fixed_mirror_incidence(const symmetry &lines) {
         for (const auto [point, implied] : few_points_on(lines.first))
-            if (const g_node *fixed = fixed_.of(point))
+            // Where its image is known, the incidence goes with all other images.
+            if (const g_node *fixed = fixed_.of(point); fixed && !mirrors_.image_of(point, lines.axis))
                 for (const auto [other, on_image] : few_points_on(lines.second))
                     if (const g_node *other_fixed = fixed_.of(other))
                         if (const std::optional<axis_line> &axis = fixed_axis_line(lines.axis);
@@ -159,6 +161,7 @@ private:
         return std::nullopt;
     }
 
+    const mirror_map &mirrors_;
     fixed_members fixed_;
     std::unordered_map<int, std::optional<axis_line>> axes_;
 };
@@ -168,7 +171,7 @@ private:
 void prune_axis_spoke_configurations(const mirror_map &mirrors) {
     const bool has_tangents = current_solving_context().tangent_count > 0;
     concentric_tangent_chains chains;
-    fixed_mirror_incidences fixed_points(mirrors.graph());
+    fixed_mirror_incidences fixed_points(mirrors);
     // not handled yet: points that a linear pattern and a symmetry both relate
     mirrors.for_each([&](const symmetry &pair) {
         if (pair.first.is_point() && has_tangents)

@@ -24,7 +24,7 @@ bool would_touch_alike(const mirrored_keys &keys, const solve_geometry &axis) {
 bool relation_images::propagate_relation_through_symmetry(d_node &relation, d_node *spared) {
     g_node &first = *relation.first_end_node(), &second = *relation.second_end_node();
     if ((!mirrors_.is_mirrored(first) && !mirrors_.is_mirrored(second)) ||
-        !reach(relation, {&first, &second}))
+        !reach(relation, {&first, &second, &relation}))
         return false;
     kept_.insert(&relation);
     if (spared)
@@ -65,7 +65,8 @@ bool relation_images::step(d_node &relation, const image_pair &from, const g_nod
         if (reason)
             for (d_node *ground : mirrors_.grounds_of(*reason))
                 kept_.insert(ground);
-    return mode_ == rule_mode::add ? add_image(relation, from, to, axis) : retire_image(relation, to);
+    return mode_ == rule_mode::add ? add_image(relation, from, to, axis)
+                                   : retire_image(relation, from, waiting_.back(), axis);
 }
 
 bool relation_images::add_image(const d_node &relation, const image_pair &from, const image_pair &to,
@@ -76,18 +77,21 @@ bool relation_images::add_image(const d_node &relation, const image_pair &from, 
            mirrors_.relate(*to.first, relation.type, *to.second);
 }
 
-bool relation_images::retire_image(d_node &relation, const image_pair &to) {
+bool relation_images::retire_image(d_node &relation, const image_pair &from, image_pair &to,
+                                   const g_node &axis) {
     const link_end *found =
         find_link_between_groups(*to.first, *to.second, link_scope::enabled, [&](const d_node &other) {
-            // not handled yet: two fixed parameters of ellipses that name mirrored points
-            return other.type == relation.type &&
-                   other.is_shared_distance() == relation.is_shared_distance() &&
-                   !other.has_flag(D_PARAMETER_NODES) && !kept_.contains(&other) &&
-                   same_help_choice(relation, other);
+            if (other.type != relation.type || other.is_shared_distance() != relation.is_shared_distance() ||
+                kept_.contains(&other))
+                return false;
+            if (other.has_flag(D_PARAMETER_NODES))
+                return from.stated && ellipse_parameters_agree(*from.stated, other, axis);
+            return same_help_choice(relation, other);
         });
     if (!found)
         return false;
     d_node &image = *found->dimension();
+    to.stated = &image;
     if (image.type == GRX_COINCIDENT && (mirrors_.is_axis(*to.first) || mirrors_.is_axis(*to.second)))
         mirrors_.note_grounds(image, kept_.members());
     if (!image.is_shared_distance())

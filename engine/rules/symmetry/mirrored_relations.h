@@ -22,11 +22,12 @@ private:
     struct image_pair {
         g_node *first;
         g_node *second;
+        const d_node *stated = nullptr; ///< the relation, or the image of it, that joins the two
     };
 
     bool step(d_node &relation, const image_pair &from, const g_node &axis);
     bool add_image(const d_node &relation, const image_pair &from, const image_pair &to, const g_node &axis);
-    bool retire_image(d_node &relation, const image_pair &to);
+    bool retire_image(d_node &relation, const image_pair &from, image_pair &to, const g_node &axis);
     bool reach(const d_node &relation, const image_pair &pair);
 
     mirror_map &mirrors_;

@@ -15,6 +15,7 @@
 #include "engine/rules/symmetry/mirrored_relations.h"
 #include "engine/rules/symmetry/symmetric_pairs.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 
@@ -109,7 +110,7 @@ public:
             const dimension_type_code type = link->connection()->type;
             g_node &tied = *link->far_node();
             if (!is_incidence_type(type) || type == GRX_CONCENTRIC || tied.same_set(pair.second) ||
-                mirrors_.is_or_was_own_image(tied, pair.axis))
+                is_known_own_image(tied, pair))
                 continue;
             if (const link_end *image = find_link_into_set(tied, pair.second, type))
                 changed |= relate(pair, tied,
@@ -119,6 +120,15 @@ public:
     }
 
 private:
+    /// Its ties can be pruned only once, so one of two axes that may be the same is enough.
+    bool is_known_own_image(const g_node &tied, const symmetry &pair) const {
+        return mirrors_.is_or_was_own_image(tied, pair.axis) ||
+               std::ranges::any_of(mirrors_.of(pair.first), [&](const symmetry &other) {
+                   return other.second.same_set(pair.second) &&
+                          mirrors_.is_or_was_own_image(tied, other.axis);
+               });
+    }
+
     bool relate(const symmetry &pair, g_node &tied, const mirrored_keys &ties) {
         const bool is_admissible =
             pair_sides_admissible(*pair.first.shape, *pair.second.shape, *tied.shape, *pair.axis.shape);

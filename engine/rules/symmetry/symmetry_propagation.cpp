@@ -19,7 +19,7 @@ bool is_propagated_connection(const d_node &connection) {
                connection.second_end_node()->is_kind(GRX_POINT, GRX_LINE);
     return (connection.type == GRX_TANGENT ||
             (connection.type == GRX_COINCIDENT && !connection.is_identity_link())) &&
-           help_sides_settled(connection);
+           (help_sides_settled(connection) || connection.has_flag(D_PARAMETER_NODES));
 }
 
 bool is_midpoint_spoke(const d_node &connection) {
