@@ -191,5 +191,28 @@ TEST(a_bad_evaluator, in_a_cluster_ends_unsolved) {
     }
 }
 
+TEST(a_curve_without_a_range, in_a_cluster_ends_unsolved) {
+    for (const bool is_closed : {false, true}) {
+        std::istringstream text(triangle_on_a_curve);
+        sketch_runner runner(text);
+        ASSERT_FALSE(runner.run());
+        sketch &drawing = runner.drawing();
+        frustum_functions table = sketch::callbacks();
+        table.parametric_period = [](void *) { return 0.0; };
+        table.parametric_limits = [](double *upper, double *lower, void *) {
+            *upper = *lower = 0.0;
+            return 1;
+        };
+        if (is_closed)
+            table.parametric_limits = [](double *, double *, void *) { return 0; };
+        drawing.engine().register_frustum_functions(&table);
+        drawing.engine().reset_g(drawing.geometries().front().handle);
+
+        drawing.engine().evaluate();
+        EXPECT_NE(drawing.status(drawing.dimensions().front()), D_SOLVED) << is_closed;
+        EXPECT_EQ(drawing.breach(), "");
+    }
+}
+
 } // namespace
 } // namespace sketch_solver::test
