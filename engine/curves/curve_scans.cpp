@@ -50,8 +50,8 @@ public:
             roots.push_back(segment.lower.value);
         std::vector<sample> samples;
         for (const curve_frame &frame : samples_over(condition_.curve(), segment))
-            if (const std::optional<function_value> at = condition_.evaluate(frame))
-                samples.push_back({frame.parameter, *at, condition_.accepts(at->value)});
+            if (const std::optional<sample> taken = sample_at(frame))
+                samples.push_back(*taken);
 
         for (std::size_t i = 0; i < samples.size(); ++i) {
             const bool is_last = i + 1 == samples.size();
@@ -72,6 +72,11 @@ private:
         bool holds;
     };
 
+    std::optional<sample> sample_at(const curve_point &place) {
+        const std::optional<function_value> at = condition_.evaluate(place);
+        return at ? std::optional(sample{place.parameter, *at, condition_.accepts(at->value)}) : std::nullopt;
+    }
+
     void add_refined(double t) {
         const param_result refined = root_finder(condition_).solve(t);
         roots.push_back(refined.found() ? refined.first.value : t);
@@ -86,7 +91,21 @@ private:
             roots.push_back(t);
     }
 
-    void look_between(const sample &low, const sample &high) {
+    /// Whether the cubic through the two samples may turn back twice, as it does around an inflection.
+    static bool may_turn_twice(const sample &low, const sample &high) {
+        const double mean_slope = (high.at.value - low.at.value) / (high.t - low.t);
+        return low.at.slope * high.at.slope > 0.0 && low.at.slope * (3.0 * mean_slope - low.at.slope - high.at.slope) < 0.0;
+    }
+
+    void look_between(const sample &low, const sample &high, int halvings_left = 6) {
+        if (halvings_left > 0 && may_turn_twice(low, high))
+            if (const std::optional<sample> middle = sample_at(curve_point(condition_.curve(), 0.5 * (low.t + high.t)))) {
+                if (middle->holds)
+                    add_refined(middle->t);
+                look_between(low, *middle, halvings_left - 1);
+                look_between(*middle, high, halvings_left - 1);
+                return;
+            }
         if (!low.holds && !high.holds && low.at.value * high.at.value < 0.0)
             return add_between(low.t, low.at.value, high.t);
         if (!(low.at.slope * high.at.slope < 0.0))

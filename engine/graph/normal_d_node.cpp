@@ -70,6 +70,11 @@ public:
 
     void build() {
         g_node *drawn = drawn_crossing();
+        if (is_plain_circle(second_))
+            return build_through_centre(first_, start_.on_first, second_, drawn);
+        if (is_plain_circle(first_))
+            return build_through_centre(second_, start_.on_second, first_, drawn);
+
         const end_construction first = construct(first_, start_.on_first, drawn);
         const end_construction second = construct(second_, start_.on_second, drawn);
         join(*first.tangent, *second.tangent, GRX_PERPENDICULAR);
@@ -84,6 +89,24 @@ private:
         g_node *place;
         g_node *tangent;
     };
+
+    bool has_fixed_parameter(g_node &end) const {
+        const p_node *parameter = find_p_node(end, normal_);
+        return parameter && parameter->is_fixed();
+    }
+
+    bool is_plain_circle(g_node &end) const { return end.is_circle_kind() && !has_fixed_parameter(end); }
+
+    /// A circle needs no tangent of its own: that of the other end passes through its centre.
+    void build_through_centre(g_node &end, const curve_handle &start, g_node &circle, g_node *drawn) {
+        const end_construction other = construct(end, start, drawn);
+        join(*circle.centre_point_node(graph_), *other.tangent, GRX_COINCIDENT);
+        if (end.is_line())
+            return;
+        if (!drawn)
+            join(*other.place, circle, GRX_COINCIDENT);
+        normal_.crossing_ = other.place;
+    }
 
     /// A point of the sketch that lies on both ends, at the crossing that the dimension means. A second point
     /// there would only make the equations singular.
@@ -134,7 +157,7 @@ private:
         if (!drawn) {
             d_node &incidence =
                 keep(tie_through_help(end, point, GRX_COINCIDENT, normal_, graph_.internal_d_list));
-            if (const p_node *parameter = find_p_node(end, normal_); parameter && parameter->is_fixed())
+            if (has_fixed_parameter(end))
                 fix_tie_parameter(incidence, end);
         }
         g_node &tangent =

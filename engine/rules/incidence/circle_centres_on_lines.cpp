@@ -25,6 +25,14 @@ bool line_anchored(g_node &line) {
     return false;
 }
 
+/// Whether the line touches some curve at the point. Nothing but its incidence with the line pins it there.
+bool is_contact_of(g_node &point, g_node &line) {
+    for (const auto [curve, on_curve] : few_neighbours(point, GRX_COINCIDENT))
+        if (!curve.is_line() && find_link_into_set(curve, line, GRX_TANGENT))
+            return true;
+    return false;
+}
+
 /// How a round geometry lies to two parallel lines or concentric circles that it touches.
 enum class lodging { none, between, round_the_inner };
 
@@ -137,7 +145,7 @@ private:
                 link_end *through_centre = find_link_to_centre(normal, circle);
                 if (through_centre && !adds_)
                     normals_.push_back({tangency, &through_contact, through_centre,
-                                        through_contact.dimension()->is_out_of_play() ||
+                                        through_contact.dimension()->is_out_of_play() || is_contact_of(*contact, normal) ||
                                             (contact->group_has_fixed_member() && line_anchored(tangent))});
                 else if (!through_centre && may_put_centre_on(circle, normal))
                     put_centre_on(circle, normal);
