@@ -13,7 +13,8 @@ using enum construction_result;
 
 /// `v` as a sum of multiples of the two axes.
 vector2 coordinates_in(const construction_frame &frame, vector2 v) {
-    return vector2{cross(v, frame.second_axis), cross(frame.first_axis, v)} / cross(frame.first_axis, frame.second_axis);
+    return vector2{cross(v, frame.second_axis), cross(frame.first_axis, v)} /
+           cross(frame.first_axis, frame.second_axis);
 }
 
 /// The condition `xx x^2 + xy x y + yy y^2 = 1` on the two scale factors.
@@ -36,7 +37,8 @@ construction_result positive_root(double a, double b, double c, double &root) {
         return degenerate;
     if (roots->empty() || !(roots->front() > 0.0))
         return no_solution;
-    root = roots->back() > angular_resolution() ? ratio_nearer_one(roots->front(), roots->back()) : roots->front();
+    root = roots->back() > angular_resolution() ? ratio_nearer_one(roots->front(), roots->back())
+                                                : roots->front();
     return found;
 }
 
@@ -46,7 +48,8 @@ construction_result complete(const centred_form &form, double x, vector2 &scale)
     return positive_root(form.yy, form.xy * x, form.xx * x * x - 1.0, scale.y);
 }
 
-construction_result common_point_of_forms(const centred_form &one, const centred_form &other, vector2 &scale) {
+construction_result common_point_of_forms(const centred_form &one, const centred_form &other,
+                                          vector2 &scale) {
     // A distance along an axis gives that factor by itself.
     for (const auto &[alone, rest] : {std::pair(one, other), std::pair(other, one)}) {
         if (is_negligible(alone.xy) && is_negligible(alone.yy) && alone.xx > 0.0)
@@ -60,7 +63,8 @@ construction_result common_point_of_forms(const centred_form &one, const centred
 
     // The difference of the two forms knows only the ratio of the factors.
     double ratio = 0.0;
-    if (const auto result = positive_root(one.yy - other.yy, one.xy - other.xy, one.xx - other.xx, ratio); result != found)
+    if (const auto result = positive_root(one.yy - other.yy, one.xy - other.xy, one.xx - other.xx, ratio);
+        result != found)
         return result;
     const double unscaled = (one.yy * ratio + one.xy) * ratio + one.xx;
     if (!(unscaled > 0.0))
@@ -95,11 +99,13 @@ public:
     /// From a line that runs through the two points of `base`: the area that the two spans enclose.
     centred_form area_form(const construction_frame &frame, const frame_distance &base) const {
         const double sense = dot(direction(), base.span_) < 0.0 ? -1.0 : 1.0;
-        const double area = frame.sine * cross(coordinates_in(frame, span_), coordinates_in(frame, base.span_));
+        const double area =
+            frame.sine * cross(coordinates_in(frame, span_), coordinates_in(frame, base.span_));
         return {.xy = sense * area / (value_ * std::abs(base.value_))};
     }
 
-    /// From a line along one axis, which gives the factor along the other; that one is set, and the other zero.
+    /// From a line along one axis, which gives the factor along the other; that one is set, and the other
+    /// zero.
     std::optional<vector2> factor_across_line(const construction_frame &frame) const {
         const vector2 parts = frame.sine * coordinates_in(frame, span_) / value_;
         const auto inverse = [](double stretch, vector2 which) {
@@ -118,14 +124,16 @@ private:
     vector2 span_;
 };
 
-construction_result frame_from_distance_and_line(construction_frame &frame, const frame_distance &between_points,
+construction_result frame_from_distance_and_line(construction_frame &frame,
+                                                 const frame_distance &between_points,
                                                  const frame_distance &from_line) {
     const std::optional<vector2> known = from_line.factor_across_line(frame);
     if (!known)
         return degenerate;
     if (known->x != 0.0)
         return complete(between_points.length_form(frame), known->x, frame.scale);
-    const construction_result result = complete(between_points.length_form(frame).transposed(), known->y, frame.scale);
+    const construction_result result =
+        complete(between_points.length_form(frame).transposed(), known->y, frame.scale);
     frame.scale = transposed(frame.scale);
     return result;
 }
@@ -140,8 +148,8 @@ construction_result frame_from_two_lines(construction_frame &frame, const frame_
     return found;
 }
 
-construction_result find_scale(construction_frame &frame, const frame_distance &first, const frame_distance &second,
-                               construction_line line) {
+construction_result find_scale(construction_frame &frame, const frame_distance &first,
+                               const frame_distance &second, construction_line line) {
     if (first.has_line() && second.has_line())
         return frame_from_two_lines(frame, first, second);
     if (first.has_line())
@@ -171,19 +179,24 @@ bool spans_the_plane(const construction_frame &frame) {
 } // namespace
 
 bool construction_frame::is_identity() const {
-    return std::max({std::abs(dot(first_axis, second_axis) - cosine), std::abs(cross(first_axis, second_axis) - sine),
-                     std::abs(scale.x - 1.0), std::abs(scale.y - 1.0)}) < epsilon;
+    return std::max({std::abs(dot(first_axis, second_axis) - cosine),
+                     std::abs(cross(first_axis, second_axis) - sine), std::abs(scale.x - 1.0),
+                     std::abs(scale.y - 1.0)}) < epsilon;
 }
 
 vector2 construction_map_point(const construction_frame &frame, vector2 point) {
     const vector2 parts = coordinates_in(frame, point);
-    const vector2 turned_axis = frame.cosine * frame.first_axis - frame.sine * frame.first_axis.perpendicular();
+    const vector2 turned_axis =
+        frame.cosine * frame.first_axis - frame.sine * frame.first_axis.perpendicular();
     return frame.scale.x * parts.x * frame.first_axis + frame.scale.y * parts.y * turned_axis;
 }
 
 construction_result frame_from_shear(construction_frame &frame, const construction_shear &shear) {
-    frame = {shear.first_line->line_direction(), shear.second_line->line_direction(), {1.0, 1.0},
-             std::cos(shear.angle), std::sin(shear.angle)};
+    frame = {shear.first_line->line_direction(),
+             shear.second_line->line_direction(),
+             {1.0, 1.0},
+             std::cos(shear.angle),
+             std::sin(shear.angle)};
     return spans_the_plane(frame) ? found : degenerate;
 }
 
@@ -214,13 +227,13 @@ construction_result frame_from_angle(construction_frame &frame, const constructi
                                      const solve_geometry &from, const solve_geometry &to, double angle) {
     if (frame_from_shear(frame, shear) != found)
         return degenerate;
-    // With the factor x along the first axis, the cross product of the two images is linear in x, and their dot
-    // product quadratic.
+    // With the factor x along the first axis, the cross product of the two images is linear in x, and their
+    // dot product quadratic.
     const vector2 one = coordinates_in(frame, from.line_direction());
     const vector2 other = coordinates_in(frame, to.line_direction());
     const double sine = std::sin(angle);
-    const std::optional<real_roots> roots =
-        solve_quadratic(sine * one.x * other.x, -std::cos(angle) * frame.sine * cross(one, other), sine * one.y * other.y);
+    const std::optional<real_roots> roots = solve_quadratic(
+        sine * one.x * other.x, -std::cos(angle) * frame.sine * cross(one, other), sine * one.y * other.y);
     if (!roots)
         return degenerate;
 

@@ -1,15 +1,15 @@
 #pragma once
 
-// A part of a sketch that is made of parallelograms can be stretched along two directions, and sheared, without
-// breaking any of its own connections. These constructions find the stretch that gives two further distances,
-// or an angle, their values.
+// A part of a sketch that is made of parallelograms can be stretched along two directions, and sheared,
+// without breaking any of its own connections. These constructions find the stretch that gives two further
+// distances, or an angle, their values.
 
 #include "engine/nodes/shapes/solve_geometry.h"
 
 namespace sketch_solver {
 
-/// A linear map: `first_axis` keeps its direction, `second_axis` is turned to a given angle from it, and each is
-/// scaled. The axes are unit vectors.
+/// A linear map: `first_axis` keeps its direction, `second_axis` is turned to a given angle from it, and each
+/// is scaled. The axes are unit vectors.
 struct construction_frame {
     vector2 first_axis{1.0, 0.0};
     vector2 second_axis{0.0, 1.0};

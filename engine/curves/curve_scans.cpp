@@ -94,12 +94,14 @@ private:
     /// Whether the cubic through the two samples may turn back twice, as it does around an inflection.
     static bool may_turn_twice(const sample &low, const sample &high) {
         const double mean_slope = (high.at.value - low.at.value) / (high.t - low.t);
-        return low.at.slope * high.at.slope > 0.0 && low.at.slope * (3.0 * mean_slope - low.at.slope - high.at.slope) < 0.0;
+        return low.at.slope * high.at.slope > 0.0 &&
+               low.at.slope * (3.0 * mean_slope - low.at.slope - high.at.slope) < 0.0;
     }
 
     void look_between(const sample &low, const sample &high, int halvings_left = 6) {
         if (halvings_left > 0 && may_turn_twice(low, high))
-            if (const std::optional<sample> middle = sample_at(curve_point(condition_.curve(), 0.5 * (low.t + high.t)))) {
+            if (const std::optional<sample> middle =
+                    sample_at(curve_point(condition_.curve(), 0.5 * (low.t + high.t)))) {
                 if (middle->holds)
                     add_refined(middle->t);
                 look_between(low, *middle, halvings_left - 1);

@@ -181,13 +181,16 @@ bool measures_across(const d_node &distance, const g_node &line) {
 
 /// Whether the free-form `curve` runs parallel to `line` on both sides of the place where `contact` meets it.
 bool curve_straight_along_line(const g_node &line, const g_node &curve, const d_node &contact) {
-    if (!line.is_line() || !curve.is_parametric_or_spline() || !contact.access || !contact.access->has_help(*curve.shape))
+    if (!line.is_line() || !curve.is_parametric_or_spline() || !contact.access ||
+        !contact.access->has_help(*curve.shape))
         return false;
     const double place = *curve_end_parameter(*curve.shape, contact.access.get(), *line.shape);
     const double step = linear_resolution() / curve.shape->evaluate(place).first.length();
-    return std::isfinite(step) && std::ranges::all_of(std::array{place, place - step, place + step}, [&](double t) {
-        return std::abs(cross(curve_frame_at(*curve.shape, t).tangent, line.shape->line_direction())) <= angular_resolution();
-    });
+    return std::isfinite(step) &&
+           std::ranges::all_of(std::array{place, place - step, place + step}, [&](double t) {
+               return std::abs(cross(curve_frame_at(*curve.shape, t).tangent,
+                                     line.shape->line_direction())) <= angular_resolution();
+           });
 }
 
 /// Whether two dimensions fix the same thing on the geometry that holds the ends.
@@ -211,7 +214,8 @@ bool connections_equivalent(const link_end &new_end, const link_end &known_end) 
     switch (geometry.kind()) {
     case GRX_POINT:
         return parallel_lines(first_far, second_far) || measures_across(*second, first_far) ||
-               measures_across(*first, second_far) || curve_straight_along_line(first_far, second_far, *second) ||
+               measures_across(*first, second_far) ||
+               curve_straight_along_line(first_far, second_far, *second) ||
                curve_straight_along_line(second_far, first_far, *first);
     case GRX_LINE:
         return first_far.is_point() && second_far.is_point() && same_set_or_identical(first_far, second_far);

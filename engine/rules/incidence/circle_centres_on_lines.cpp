@@ -145,7 +145,8 @@ private:
                 link_end *through_centre = find_link_to_centre(normal, circle);
                 if (through_centre && !adds_)
                     normals_.push_back({tangency, &through_contact, through_centre,
-                                        through_contact.dimension()->is_out_of_play() || is_contact_of(*contact, normal) ||
+                                        through_contact.dimension()->is_out_of_play() ||
+                                            is_contact_of(*contact, normal) ||
                                             (contact->group_has_fixed_member() && line_anchored(tangent))});
                 else if (!through_centre && may_put_centre_on(circle, normal))
                     put_centre_on(circle, normal);

@@ -11,7 +11,9 @@ using enum construction_result;
 
 class construction_frame_test : public engine_test {
 protected:
-    double mapped_length(const solve_point &end) const { return construction_map_point(frame, end.position()).length(); }
+    double mapped_length(const solve_point &end) const {
+        return construction_map_point(frame, end.position()).length();
+    }
 
     double mapped_angle(const solve_line &from, const solve_line &to) const {
         const vector2 a = construction_map_point(frame, from.line_direction());
@@ -27,8 +29,11 @@ protected:
 
 TEST_F(construction_frame_test, two_lengths_get_their_values_with_or_without_a_shear) {
     const construction_shear slant{&across, &upright, 1.3};
-    for (const construction_shear *shear : {&square, &slant, static_cast<const construction_shear *>(nullptr)}) {
-        ASSERT_EQ(solve_construction_case(frame, {two_points, &origin, &east, 5}, {two_points, &origin, &north, 4}, shear), found);
+    for (const construction_shear *shear :
+         {&square, &slant, static_cast<const construction_shear *>(nullptr)}) {
+        ASSERT_EQ(solve_construction_case(frame, {two_points, &origin, &east, 5},
+                                          {two_points, &origin, &north, 4}, shear),
+                  found);
         EXPECT_NEAR(mapped_length(east), 5, 1e-9);
         EXPECT_NEAR(mapped_length(north), 4, 1e-9);
         EXPECT_FALSE(frame.is_identity());
@@ -45,13 +50,15 @@ TEST_F(construction_frame_test, distances_from_lines_along_the_axes_give_the_fac
     EXPECT_NEAR(mapped_length(east), 7, 1e-9);
 
     EXPECT_EQ(solve_construction_case(frame, height, {two_points, &origin, &east, 1}, &square), no_solution);
-    EXPECT_EQ(solve_construction_case(frame, height, {point_and_line, &across, &east, 2, true}, &square), degenerate);
+    EXPECT_EQ(solve_construction_case(frame, height, {point_and_line, &across, &east, 2, true}, &square),
+              degenerate);
 }
 
 TEST_F(construction_frame_test, a_line_through_the_two_points_turns_with_them) {
     const solve_line base(origin.position(), unit_vector(east.position()));
-    ASSERT_EQ(solve_construction_case(frame, {two_points, &origin, &east, 5}, {point_and_line, &base, &north, 3, true},
-                                      &square, construction_line::through_the_points),
+    ASSERT_EQ(solve_construction_case(frame, {two_points, &origin, &east, 5},
+                                      {point_and_line, &base, &north, 3, true}, &square,
+                                      construction_line::through_the_points),
               found);
     const vector2 image = construction_map_point(frame, east.position());
     EXPECT_NEAR(image.length(), 5, 1e-9);
