@@ -86,6 +86,12 @@ std::vector<double> gaps_at_right_angles(const figure &first, const figure &seco
              return vector2{dot(p.point - q.point, p.tangent()), dot(p.tangent(), q.tangent())};
          }))
         gaps.push_back((a.at(s).point - b.at(t).point).length());
+
+    for (const auto &[own, other] : {std::pair(&a, &b), std::pair(&b, &a)})
+        for (const double s : own->joints)
+            for (const double t : feet_of(own->at(s).point, *other))
+                if (is_normal_at(*own, s, other->at(t).tangent()))
+                    gaps.push_back((other->at(t).point - own->at(s).point).length());
     return gaps;
 }
 
