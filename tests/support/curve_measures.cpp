@@ -13,12 +13,28 @@ std::vector<double> feet_of(vector2 point, const track &curve) {
     return zeros_along(curve, [point](const track_point &at) { return dot(at.point - point, at.tangent()); });
 }
 
-/// Whether `away` is a normal of the curve at `t`, which may be a joint.
+/// The tangent as far to one side of `t` as the curve stays at that point, to the resolution.
+vector2 tangent_beside(const track &curve, double t, double sense) {
+    double step = 1e-2 * sense;
+    while (std::abs(step) > 1e-12 && (curve.at(t + step).point - curve.at(t).point).length() > 1e-6)
+        step *= 0.5;
+    return curve.at(t + step).tangent();
+}
+
+/// Whether `away` is a normal of the curve at `t`, which may be a joint or a sharp tip.
 bool is_normal_at(const track &curve, double t, vector2 away) {
-    const bool at_joint = std::ranges::count(curve.joints, t) > 0;
-    const double before = dot(away, curve.at(at_joint ? t - 1e-12 : t).tangent());
-    const double after = dot(away, curve.at(t).tangent());
+    const double before = dot(away, tangent_beside(curve, t, -1.0));
+    const double after = dot(away, tangent_beside(curve, t, 1.0));
     return before * after <= 0.0 || std::min(std::abs(before), std::abs(after)) < 1e-5;
+}
+
+/// Where a scan over two curves is blind: at joints and ends, and at the tips of a flat ellipse.
+std::vector<double> sharp_places(const figure &f, const track &curve) {
+    if (f.kind != GRX_ELLIPSE)
+        return curve.special_parameters();
+    const double half_turn = 0.5 * (curve.upper - curve.lower);
+    const double tip = curve.lower + (f.radius < f.minor_radius ? 0.5 * half_turn : 0.0);
+    return {tip, tip + half_turn};
 }
 
 } // namespace
@@ -40,7 +56,7 @@ std::vector<double> common_normals(const figure &first, const figure &second) {
         lengths.push_back((a.at(s).point - b.at(t).point).length());
 
     for (const auto &[own, other] : {std::pair(&a, &b), std::pair(&b, &a)})
-        for (const double s : own->joints)
+        for (const double s : sharp_places(own == &a ? first : second, *own))
             for (const double t : feet_of(own->at(s).point, *other))
                 if (const vector2 away = other->at(t).point - own->at(s).point; is_normal_at(*own, s, away))
                     lengths.push_back(away.length());
@@ -88,7 +104,7 @@ std::vector<double> gaps_at_right_angles(const figure &first, const figure &seco
         gaps.push_back((a.at(s).point - b.at(t).point).length());
 
     for (const auto &[own, other] : {std::pair(&a, &b), std::pair(&b, &a)})
-        for (const double s : own->joints)
+        for (const double s : sharp_places(own == &a ? first : second, *own))
             for (const double t : feet_of(own->at(s).point, *other))
                 if (is_normal_at(*own, s, other->at(t).tangent()))
                     gaps.push_back((other->at(t).point - own->at(s).point).length());
