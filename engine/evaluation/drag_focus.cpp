@@ -2,6 +2,9 @@
 
 #include "engine/evaluation/node_graph.h"
 #include "engine/nodes/auxiliary/value_node.h"
+#include "engine/nodes/groups/owner_group_node.h"
+
+#include <algorithm>
 
 namespace sketch_solver {
 namespace {
@@ -46,7 +49,20 @@ drag_focus::drag_focus(const node_graph &partition) {
     for (int next = 0; next < moving.size(); ++next) {
         add_connections(*moving[next], connections);
         add_marked_neighbours(*moving[next], moving);
+        // A group tells its members that they are solved, even when it has nothing to do.
+        if (g_node *group = moving[next]->group)
+            moving.insert(group);
+        if (const node_list *members = moving[next]->member_list())
+            for (g_node *member : members->members<g_node>())
+                moving.insert(member);
     }
+
+    // Every stage makes the images that it restarts idle, and only their owner group makes them busy again.
+    const auto is_moving = [&moving](const g_node *image) { return moving.contains(image); };
+    for (g_node *geometry : partition.resolved_list.members<g_node>())
+        if (geometry->is_owner_group() &&
+            std::ranges::any_of(static_cast<owner_group_node *>(geometry)->images(), is_moving))
+            moving.insert(geometry);
 
     const auto choose = [this](const node_list &list, const visit_mark &in_focus) {
         std::vector<node *> &chosen = members_[&list];

@@ -3,8 +3,10 @@
 #include "engine/base/abort_check.h"
 #include "engine/evaluation/cluster_formation.h"
 #include "engine/evaluation/node_graph.h"
+#include "engine/graph/computed_d_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/planning/refiling.h"
+#include "engine/nodes/sets/set_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 
 #include <utility>
@@ -16,10 +18,13 @@ level_cycle::level_cycle(node_graph &graph, bool analyse)
       pending_(&graph), heap_(level_compare{mode_}) {}
 
 bool level_cycle::run() {
+    for (g_node *geometry : graph_.unresolved_list.members<g_node>())
+        note_unresolved(*geometry);
     while (fill_levels()) {
         if (place_list(immediate_) || place_list(level_0_) || place_pending() || place_postponed())
             continue;
-        // not handled yet: releasing a link of a scalable set
+        if (release_scalable_link())
+            continue;
         if (graph_.unresolved_list.empty() || !graph_passes())
             break;
     }
@@ -34,7 +39,10 @@ bool level_cycle::fill_levels() {
         auto *geometry = static_cast<g_node *>(graph_.unknown_list.first());
         if (!geometry)
             return true;
-        geometry->move_to_list(&level_of(*geometry));
+        node_list &level = level_of(*geometry);
+        geometry->move_to_list(&level);
+        if (&level == &graph_.unresolved_list)
+            note_unresolved(*geometry);
     }
     return false;
 }
@@ -117,12 +125,37 @@ bool level_cycle::place_node(g_node &geometry) {
     if (geometry.place_locally(graph_.resolved_list, graph_.unknown_list, graph_.internal_d_list))
         return true;
     geometry.move_to_list(&graph_.unresolved_list);
+    note_unresolved(geometry);
+    return false;
+}
+
+void level_cycle::note_unresolved(g_node &geometry) {
+    if (set_node *set = as_set(&geometry); set && !set->is_temporary())
+        waiting_sets_.push(set);
+    else if (computed_d_node *size =
+                 graph_.context().scalable_set_count > 0 ? find_scale_distance(geometry) : nullptr)
+        scale_distances_.push(size);
+}
+
+/// Lets one scalable set give up its size, which may be all that its anchors have been waiting for.
+bool level_cycle::release_scalable_link() {
+    while (computed_d_node *size = scale_distances_.pop()) {
+        if (!size->is_fully_enabled() || size->state != UNRESOLVED)
+            continue;
+        size->release();
+        for (const link_end *end : {size->first_end, size->second_end()})
+            if (g_node *anchor = end->node_or_set(); anchor->owner() == &graph_.unresolved_list)
+                anchor->move_to_list(&graph_.unknown_list);
+        return true;
+    }
     return false;
 }
 
 bool level_cycle::graph_passes() {
-    // not handled yet: grouping and splitting the graph, and the member passes of sets; the clusters solve it
-    // whole
+    // not handled yet: grouping and splitting the graph; the clusters solve it whole
+    while (set_node *set = waiting_sets_.pop())
+        if (set->owner() == &graph_.unresolved_list)
+            set->prepare_for_clusters();
     return (!std::exchange(has_tried_frame_, true) && make_clusters_on_frame(graph_)) ||
            make_numeric_clusters(graph_, cluster_pass::quick, analyse_) ||
            make_numeric_clusters(graph_, cluster_pass::thorough, analyse_);

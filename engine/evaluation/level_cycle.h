@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/base/ptr_stack.h"
 #include "engine/evaluation/level_order.h"
 #include "engine/graph/g_node_list.h"
 
@@ -7,7 +8,9 @@
 
 namespace sketch_solver {
 
+class computed_d_node;
 class node_graph;
+class set_node;
 
 /// Makes the plan of a partition by taking its nodes out of the graph, the safest first.
 ///
@@ -30,6 +33,8 @@ private:
     bool place_pending();
     bool place_postponed();
     bool place_node(g_node &geometry);
+    void note_unresolved(g_node &geometry);
+    bool release_scalable_link();
     bool graph_passes();
     void give_up();
 
@@ -45,6 +50,10 @@ private:
     level_heap heap_;
     /// The nodes that have been members of a cluster which `make_loose_cluster` refused.
     std::unordered_set<const g_node *> not_loose_;
+
+    // Noted as nodes are filed as unresolved, so that no round has to search that list for them.
+    ptr_stack<set_node> waiting_sets_;
+    ptr_stack<computed_d_node> scale_distances_;
 };
 
 } // namespace sketch_solver

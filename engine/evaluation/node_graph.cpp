@@ -10,15 +10,29 @@
 #include "engine/graph/value_linked_d_nodes.h"
 #include "engine/graph/values/dimension_item.h"
 #include "engine/interface/dimension_system_impl.h"
+#include "engine/nodes/sets/scalable_set_node.h"
 #include "engine/placement/geometry/dimension_kinds.h"
 
 namespace sketch_solver {
 namespace {
 
 bool can_be_added(geometry_type_code kind) {
-    // not handled yet: sets
     return kind == GRX_POINT || kind == GRX_LINE || kind == GRX_CIRCLE || kind == GRX_ELLIPSE ||
-           kind == GRX_PARAMETRIC;
+           kind == GRX_PARAMETRIC || kind == GRX_SET || kind == GRX_SCALABLE_SET;
+}
+
+g_node *make_geometry_node(void *application, node_list &owner, geometry_type_code kind) {
+    if (kind == GRX_SET)
+        return new set_node(application, owner);
+    if (kind == GRX_SCALABLE_SET)
+        return new scalable_set_node(application, owner);
+    return new g_node(application, owner, kind);
+}
+
+/// The set counts its fixed members.
+void note_new_fix_state(g_node &geometry) {
+    if (set_node *set = as_set(geometry.owning_set()))
+        set->note_changed_members();
 }
 
 bool joins_two_geometries(dimension_type_code type) {
@@ -85,7 +99,7 @@ g_node *node_graph::add_g(void *application) {
     if (!can_be_added(kind))
         return nullptr;
 
-    auto *geometry = new g_node(application, unknown_list, kind);
+    g_node *geometry = make_geometry_node(application, unknown_list, kind);
     geometry->push_shape_to_copies();
     quiet_drag_steps_ = 0;
     balance_computed_ = false;
@@ -182,8 +196,8 @@ chirality_result node_graph::change_chirality(d_node &dimension, g_node *first, 
 }
 
 bool node_graph::move_to_set(g_node &geometry, g_node *set) {
-    if (set &&
-        (!set->is_set_node() || geometry.is_set_node() || geometry.is_variable() || geometry.is_offset()))
+    if (set && (!set->is_set_node() || geometry.is_set_node() || geometry.is_auxiliary_node() ||
+                geometry.is_offset()))
         return false;
     if (geometry.owning_set() == set)
         return true;
@@ -200,15 +214,17 @@ bool node_graph::move_to_set(g_node &geometry, g_node *set) {
 void node_graph::toggle_fix(g_node &geometry) {
     reset_state();
     geometry.toggle_fixed();
+    note_new_fix_state(geometry);
 }
 
 void node_graph::freeze(g_node &geometry) {
     reset_state();
     geometry.toggle_frozen();
+    note_new_fix_state(geometry);
 }
 
 void node_graph::erase_g(g_node &geometry) {
-    if (geometry.has_no_references() && chirality_requests.empty()) {
+    if (geometry.has_no_references() && !geometry.is_set_node() && chirality_requests.empty()) {
         // The plan holds without it; only the floating parts may have been found from it.
         forget_moved_components();
         drag_focus_.reset();

@@ -226,8 +226,11 @@ private:
     void for_each_planned(Operation &&operation) {
         if (!is_narrowed_)
             return for_each_node(resolved_list, operation);
-        for (g_node *geometry : in_focus<g_node>(resolved_list))
+        for (g_node *geometry : in_focus<g_node>(resolved_list)) {
             operation(*geometry);
+            if (const node_list *members = geometry->member_list())
+                for_each_node(*members, operation);
+        }
     }
 
     /// The dimensions of the application and of the evaluation.

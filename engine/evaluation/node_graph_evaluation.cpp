@@ -7,6 +7,7 @@
 #include "engine/graph/p_node.h"
 #include "engine/graph/r_node.h"
 #include "engine/nodes/planning/loose_rings.h"
+#include "engine/nodes/sets/set_node.h"
 
 #include <algorithm>
 
@@ -165,7 +166,7 @@ void node_graph::prepare_fresh() {
     for_each_geometry([](g_node &geometry) { geometry.reset_transforms(); });
     for_each_geometry([](g_node &geometry) { geometry.reset_solution(); });
     begin_connections();
-    // not handled yet: preparing sets, patterns and variables
+    // not handled yet: preparing patterns and variables
     measure_zero_tolerance();
 }
 
@@ -256,7 +257,13 @@ void node_graph::clear_geometry_plans() {
     for (node_list *list : {&unresolved_list, &resolved_list, &unresolvable_list, &level_1_list})
         list->move_all_to(unknown_list);
 
-    // not handled yet: sets and images, which first give back what they have taken over
+    ptr_stack<set_node> sets;
+    for (g_node *geometry : unknown_list.members<g_node>())
+        if (set_node *set = as_set(geometry))
+            sets.push(set);
+    for (set_node *set : sets)
+        set->restore_member_sources();
+
     // A node that is erased may take others with it, so the loop takes whatever is first.
     node_graph_list waiting(this);
     unknown_list.move_all_to(waiting);

@@ -10,6 +10,7 @@
 #include "engine/interface/dimension_system_impl.h"
 #include "engine/nodes/drag/drag_record.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/sets/set_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 
 namespace sketch_solver {
@@ -101,7 +102,7 @@ bool node_graph::distribute(listed_geometries listed) {
     if (!partition_levels(!is_dragging() || listed.empty()))
         return false;
     for (g_node *geometry : nudged)
-        geometry->shape->reset_current_transform(false);
+        take_back_motion(*geometry);
     if (is_dragging())
         distribute_drag(listed);
 
@@ -140,6 +141,9 @@ bool node_graph::partition_levels(bool analyse) {
     if (!switches.level_bypass && !plans_one_system_)
         return level_cycle(*this, analyse).run();
 
+    for (g_node *geometry : unknown_list.members<g_node>())
+        if (set_node *set = as_set(geometry))
+            set->prepare_for_clusters();
     do
         unknown_list.move_all_to(unresolved_list);
     while (make_numeric_clusters(*this, cluster_pass::thorough, analyse));

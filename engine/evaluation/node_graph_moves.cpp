@@ -2,6 +2,7 @@
 
 #include "engine/evaluation/call_frame.h"
 #include "engine/graph/spreading_functors.h"
+#include "engine/nodes/sets/set_node.h"
 #include "engine/nodes/shapes/solve_geometry_copy.h"
 #include "engine/placement/geometry/geometry_tests.h"
 
@@ -32,7 +33,21 @@ void with_owned_nodes(g_node &geometry, const Operation &operation) {
     operation(geometry);
     if (!geometry.is_held())
         for (g_node *image : geometry.owned_nodes)
-            with_owned_nodes(*image, operation);
+            if (!image->containing_set())
+                with_owned_nodes(*image, operation);
+}
+
+/// A member takes its whole set along, unless another member holds that in place. Its size is the set's.
+void move_with_set(g_node &geometry, set_node &set, transform motion) {
+    motion.offset_1 = motion.offset_2 = 0.0;
+    const auto holds_it = [&geometry](const g_node *member) {
+        return member != &geometry && member->is_plainly_fixed();
+    };
+    const bool set_follows = std::ranges::none_of(set.joined(), holds_it);
+    if (set_follows)
+        with_owned_nodes(set, [&motion](g_node &version) { as_set(&version)->place_with_anchors(motion); });
+    if (&geometry != &set && (set_follows || !geometry.containing_set()))
+        with_owned_nodes(geometry, [&motion](g_node &version) { version.set_transform_for_mode(motion); });
 }
 
 bool moved_exactly(const listed_move &move) {
@@ -161,16 +176,20 @@ m_and_e_result node_graph::move_and_evaluate_core(listed_geometries listed, solv
 
 /// Does nothing outside a move, and nothing more when it is repeated.
 void node_graph::apply_moves() {
-    for (const listed_move &move : moves_)
-        with_owned_nodes(*move.geometry,
-                         [&move](g_node &geometry) { geometry.set_transform_for_mode(move.motion); });
+    for (const listed_move &move : moves_) {
+        if (set_node *set = set_of(*move.geometry))
+            move_with_set(*move.geometry, *set, move.motion);
+        else
+            with_owned_nodes(*move.geometry,
+                             [&move](g_node &geometry) { geometry.set_transform_for_mode(move.motion); });
+    }
     if (!moves_.empty())
         regenerate_dependent_curves();
 }
 
 void node_graph::take_back_moves() {
     for (const listed_move &move : moves_)
-        with_owned_nodes(*move.geometry, [](g_node &geometry) { geometry.reset_current_transform(false); });
+        with_owned_nodes(*move.geometry, take_back_motion);
     if (!moves_.empty())
         regenerate_dependent_curves();
 }

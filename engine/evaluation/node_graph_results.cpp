@@ -6,6 +6,8 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/p_node.h"
 #include "engine/graph/r_node.h"
+#include "engine/nodes/groups/owner_group_node.h"
+#include "engine/nodes/sets/set_node.h"
 #include "engine/placement/geometry/geometry_tests.h"
 
 #include <algorithm>
@@ -51,6 +53,20 @@ bool was_moved_after_failing(const g_node &geometry) {
     return geometry.status >= NOT_CONSISTENT_DIMENSIONS && geometry.status <= NOT_CONSISTENT_UNKNOWN &&
            (geometry.is_point() || geometry.is_line()) && !geometry.shape->is_back_at_raw_values() &&
            !geometry.current_transform().is_identity();
+}
+
+bool is_misplaced(const g_node &geometry) {
+    return !geometry.is_temporary() && !geometry.is_held() &&
+           (has_turned_inside_out(geometry) || was_moved_after_failing(geometry));
+}
+
+/// Dimensions are measured on images, and nothing measures a set, so both have to be compared with the
+/// geometry that the application will get.
+bool has_come_apart(g_node &geometry) {
+    if (geometry.companion_node())
+        return !agrees_with_source(geometry);
+    const set_node *set = as_set(&geometry);
+    return set && !set->is_intact();
 }
 
 /// Directions that contradict each other do so as a whole cycle, so all of the cycle is to blame.
@@ -108,8 +124,7 @@ public:
     }
 
     void check(g_node &geometry) {
-        if (geometry.is_temporary() || geometry.is_held() || taken_back_.contains(&geometry) ||
-            !(has_turned_inside_out(geometry) || was_moved_after_failing(geometry)))
+        if (taken_back_.contains(&geometry) || !(has_come_apart(geometry) || is_misplaced(geometry)))
             return;
         all_acceptable = false;
         take_back(geometry, {.cross_disabled = true});
@@ -129,8 +144,17 @@ private:
         options.mask = &taken_back_;
         start.walk_not_changed(options);
         for (int index = known; index < taken_back_.size(); ++index)
-            if (!taken_back_[index]->is_held())
-                taken_back_[index]->reset_current_transform(true);
+            put_back(*taken_back_[index]);
+    }
+
+    /// Held geometry stays where the application has moved it, unless its set could not follow.
+    static void put_back(g_node &geometry) {
+        set_node *set = as_set(&geometry);
+        if (!geometry.is_held() || (set && !set->is_intact()))
+            geometry.reset_current_transform(true);
+        if (set && !set->is_intact())
+            for (g_node *member : set->joined())
+                member->reset_current_transform(true);
     }
 
     static void blame(connector &connection) {
@@ -162,13 +186,15 @@ void node_graph::assign_statuses() {
     const bool grown =
         drawn.largest_side() > zero_tolerance() && solved.largest_side() > 2.0 * drawn.largest_side();
 
-    // So does a drawing far from the origin, and an iteration magnifies the rounding by its conditioning.
+    // So does a drawing far from the origin, and an iteration magnifies the rounding by its conditioning, as
+    // the motion of a body does by its lever.
     constexpr double far_in_sizes = 10.0;
     const bool remote =
         drawn.count_above_one() && drawn.centre().length() > far_in_sizes * drawn.largest_side();
     bool iterated = false;
     for_each_node(resolved_list, [&iterated](g_node &geometry) {
-        iterated |= geometry.group_query() == GROUP_SOLVED_CLUSTER;
+        iterated |= geometry.group_query() == GROUP_SOLVED_CLUSTER || geometry.is_owner_group() ||
+                    geometry.is_set_node();
     });
 
     for_each_node(resolved_list, [loosely = grown || remote || iterated](g_node &geometry) {
@@ -241,7 +267,10 @@ void node_graph::derive_public_statuses() {
             if (geometry.is_temporary() == temporary)
                 geometry.record_status(geometry.g_status());
         });
-    // not handled yet: the statuses that sets hand on to their members
+    for_each_geometry([](g_node &geometry) {
+        if (set_node *set = as_set(&geometry))
+            set->report_member_statuses();
+    });
 
     for_each_parameter([](p_node &parameter) { parameter.update_status(); });
 

@@ -180,6 +180,10 @@ private:
         for (chirality_request *request : main_.chirality_requests.members<chirality_request>())
             request->append_to(request->changed_dimension().owner_node()->chirality_requests);
         for (g_node *geometry : main_.unknown_list.members<g_node>()) {
+            if (node_list *members = geometry->member_list()) {
+                members->clear_numbers();
+                members->clear_flag_bits(mark_);
+            }
             // Only a partition that was there before can hold another version of a line.
             if (node_graph &partition = partition_of(*geometry); &partition == newest_)
                 partition.take_geometry(*geometry);

@@ -2,6 +2,7 @@
 
 #include "engine/base/abort_check.h"
 #include "engine/base/solving_context.h"
+#include "engine/nodes/sets/scalable_set_node.h"
 #include "engine/rules/connections/connection_rules.h"
 #include "engine/rules/connections/link_searches.h"
 #include "engine/rules/curves/curve_rules.h"
@@ -147,8 +148,11 @@ void rule_sequence::prune_drawn_geometry() {
     // not handled yet: rule_circular_pattern_members, pruning only
     // not handled yet: prune_circular_pattern_radii
 
-    // not handled yet: prune_set_member_connections
-    // not handled yet: scalable_sets_tangent_twice
+    prune_set_member_connections(graph_.unknown_list);
+    if (census_.scalable_set_count > 0) {
+        scalable_sets_tangent_twice(graph_.unknown_list);
+        scalable_sets_coincident_twice(graph_.unknown_list);
+    }
 }
 
 } // namespace sketch_solver

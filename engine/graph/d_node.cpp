@@ -8,6 +8,7 @@
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/placement/geometry/dimension_measures.h"
+#include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/placement/sides/side_codes.h"
 
 #include <algorithm>
@@ -92,7 +93,7 @@ void d_node::classify_ends() {
 void d_node::set_like_geometry_flag() {
     if (type != GRX_COINCIDENT)
         return;
-    if (first_end_node()->same_kind(*second_end_node()) || has_flag(D_OFFSET_FAMILY))
+    if (are_like_kinds(first_end_node()->kind(), second_end_node()->kind()) || has_flag(D_OFFSET_FAMILY))
         flags |= D_IDENTITY_LINK;
     else
         flags &= ~D_IDENTITY_LINK;

@@ -421,13 +421,15 @@ public:
     bool release_by_kind();
 
     // --- Computed connections ---
-    // not handled yet: the class of these, which splitting a set or the graph makes
 
     /// The next connection of the ring that shares a computed value; null for other connections.
     virtual d_node *ring_next() const { return nullptr; }
 
     /// A computed connection that still takes part in solving.
     virtual bool is_active_member() const { return false; }
+
+    /// A computed PERPENDICULAR whose right angle follows from relations on the other side of the split.
+    virtual bool is_implied_perpendicular() const { return false; }
 
 protected:
     /// The dimension outlives an evaluation, so its geometries list it among their references. Those of any

@@ -4,8 +4,10 @@
 #include "engine/base/small_array.h"
 #include "engine/base/solving_context.h"
 #include "engine/graph/d_node.h"
+#include "engine/graph/list_traversals.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/placement/geometry/dimension_measures.h"
+#include "engine/placement/geometry/geometry_tests.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 
 #include <algorithm>
@@ -49,6 +51,21 @@ constexpr std::array<size_relation, 3> size_relations{{
     {GRX_EQUAL_MAJOR_RADIUS, GRX_MAJOR_RADIUS, GRX_ELLIPSE},
     {GRX_EQUAL_MINOR_RADIUS, GRX_MINOR_RADIUS, GRX_ELLIPSE},
 }};
+
+/// The set in which a geometry keeps its place; null when that is the plane.
+const g_node *frame_of(const g_node &geometry) {
+    return geometry.effective_fix_state() == FIX_FIXED ? nullptr : geometry.containing_set();
+}
+
+/// An equality of sizes that a rigid set has given to one end, and that nothing can change at the other.
+bool holds_by_rigidity(const d_node &connection) {
+    const g_node &first = *connection.first_end_node(), &second = *connection.second_end_node();
+    const auto has_given_size = [](const g_node &end) {
+        return end.in_rigid_set() || end.is_plainly_fixed();
+    };
+    return connection.is_equal_radius_like() && (first.in_rigid_set() || second.in_rigid_set()) &&
+           has_given_size(first) && has_given_size(second) && connection.check_satisfied();
+}
 
 /// Spreads one label, depth first in the order of the link lists, over the connections that state a relation:
 /// GRX_IDENTICAL, GRX_PARALLEL (with PERPENDICULAR), GRX_CONCENTRIC, or an equality of sizes. A connection
@@ -119,8 +136,8 @@ private:
             return;
         if (label < 0)
             counters_->met_perpendicular = true;
-        if (geometry.is_line() && geometry.is_plainly_fixed())
-            counters_->fixed.lines_by_direction[label].push_back(&geometry);
+        if (geometry.is_line() && (geometry.is_plainly_fixed() || geometry.in_rigid_set()))
+            counters_->alike[frame_of(geometry)].lines_by_direction[label].push_back(&geometry);
     }
 
     void arrive(g_node &geometry, int label, const d_node *via) {
@@ -132,7 +149,6 @@ private:
 
     /// Labels all that is given to share the label of `origin`, and leaves it pending.
     void label_given_partners(g_node &origin) {
-        // not handled yet: members of one set, which share what their shapes have in common
         const int first_new = steps_.size();
         const auto add = [this](g_node &partner, int label) {
             assign(partner, label);
@@ -144,7 +160,7 @@ private:
                 if (const int label = given_sign(*end) * (geometry.*field_);
                     label && takes(*end->far_node(), label))
                     add(*end->far_node(), label);
-            for (g_node *twin : take_fixed_of_same_size(geometry))
+            for (g_node *twin : take_of_same_size(geometry))
                 add(*twin, geometry.*field_);
         };
 
@@ -154,22 +170,27 @@ private:
         std::reverse(steps_.begin() + first_new, steps_.end());
     }
 
-    /// The unlabelled fixed geometries on the list of `geometry` that have its size, if it is fixed itself.
-    std::vector<g_node *> take_fixed_of_same_size(const g_node &geometry) {
+    /// The unlabelled geometries that cannot but keep the size of `geometry`: fixed ones if it is fixed, or
+    /// else the connected members of its set.
+    std::vector<g_node *> take_of_same_size(const g_node &geometry) {
         const auto size = std::ranges::find(size_relations, relation_, &size_relation::relation);
-        if (size == size_relations.end() || !geometry.is_plainly_fixed())
+        const g_node *set = geometry.is_plainly_fixed() ? nullptr : geometry.containing_set();
+        if (size == size_relations.end() || !(set || geometry.is_plainly_fixed()))
             return {};
         const auto size_of = [&](const g_node &sized) {
             return *radius_value_of(size->dimension, *sized.shape);
         };
 
-        auto &unlabelled = counters_->fixed.unlabelled_by_size[size - size_relations.begin()];
+        auto &unlabelled = counters_->alike[set].unlabelled_by_size[size - size_relations.begin()];
         if (!unlabelled) {
             unlabelled.emplace();
-            for (g_node *other : geometry.owner()->members<g_node>())
-                if (other->kind() == size->kind && other->is_plainly_fixed() &&
-                    std::isfinite(size_of(*other)))
-                    unlabelled->emplace(size_of(*other), other);
+            const g_node *top = !set && geometry.containing_set() ? geometry.containing_set() : &geometry;
+            for_each_node(*top->owner(), [&](g_node &other) {
+                if (other.kind() == size->kind &&
+                    (set ? other.links.active() > 0 : other.is_plainly_fixed()) &&
+                    std::isfinite(size_of(other)))
+                    unlabelled->emplace(size_of(other), &other);
+            });
         }
 
         std::vector<g_node *> twins;
@@ -210,6 +231,8 @@ private:
         const int sign = stated_sign(connection);
         const int label = sign < 0 ? -(near.*field_) : near.*field_;
 
+        if (sign != 0 && far.*field_ != label && holds_by_rigidity(connection))
+            drop_redundant(connection);
         if (takes(far, label))
             arrive(far, label, &connection);
         else if (sign == 0 && pending_.is_on(far))
@@ -251,7 +274,8 @@ void label_class(g_node &geometry, dimension_type_code relation, int &next_label
         label_walk(relation, pass, &counters).run(geometry, next_label++, nullptr);
 }
 
-/// The same for the lines whose distance from `line` is known: from a dimension, or because both are fixed.
+/// The same for the lines whose distance from `line` is known: from a dimension, or because both are
+/// fixed or in one set.
 void label_line_distance_group(g_node &line, label_counters &counters) {
     if (line.extra_label != 0)
         return;
@@ -264,8 +288,9 @@ void label_line_distance_group(g_node &line, label_counters &counters) {
 
     reach(line);
     while (const g_node *reached = waiting.pop()) {
-        if (reached->is_plainly_fixed())
-            if (const auto parallel = counters.fixed.lines_by_direction.extract(reached->direction_label))
+        if (reached->is_plainly_fixed() || reached->in_rigid_set())
+            if (const auto parallel =
+                    counters.alike[frame_of(*reached)].lines_by_direction.extract(reached->direction_label))
                 for (g_node *other : parallel.mapped())
                     if (other->extra_label == 0)
                         reach(*other);

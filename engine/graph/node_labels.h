@@ -33,12 +33,13 @@ struct label_counters {
     int next_radius = 1; ///< for radii and extra labels
     bool met_perpendicular = false;
 
-    /// Kept by the walks, so that no fixed geometry has to search all others for those that are like it. Make
-    /// new counters whenever the labels have been cleared.
-    struct {
+    /// Kept by the walks, so that no geometry that is fixed or in a set has to search all others for those
+    /// that are like it. Make new counters whenever the labels have been cleared.
+    struct index {
         std::array<std::optional<std::multimap<double, g_node *>>, 3> unlabelled_by_size;
         std::unordered_map<int, std::vector<g_node *>> lines_by_direction;
-    } fixed;
+    };
+    std::unordered_map<const g_node *, index> alike; ///< by set; under null, the fixed geometry
 };
 
 /// Gives `geometry` and all that is identical to it the rigid label `label`, unless it has one; each member

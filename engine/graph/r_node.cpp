@@ -16,7 +16,7 @@ namespace sketch_solver {
 namespace {
 
 bool has_rigid_radius(const g_node &geometry) {
-    return geometry.containing_set() || geometry.kind() == GRX_CIRCLE_IN_SET;
+    return geometry.owning_set() || geometry.kind() == GRX_CIRCLE_IN_SET;
 }
 
 } // namespace

@@ -36,7 +36,7 @@ public:
     // --- Values ---
 
     /// The required radius.
-    double value() const;
+    virtual double value() const;
 
     std::optional<double> current_value() const override;
 
@@ -67,7 +67,7 @@ public:
     void settle_resolved();
 
     /// RESOLVED with its link left enabled: the geometry will be given the radius when it is solved.
-    void settle_value_resolved();
+    virtual void settle_value_resolved();
 
     /// Unless it is RESOLVED: disables its link and refiles its geometry.
     void retire_and_refile(node_list &waiting);
@@ -92,7 +92,5 @@ public:
 private:
     bool ends_cannot_move() const override;
 };
-
-// not handled yet: the attachment that ties the radius of a split copy to that of its original
 
 } // namespace sketch_solver

@@ -9,6 +9,12 @@ namespace {
 /// It has been solved, or given up, outside the cluster that is being collected.
 bool is_dealt_with(node_status status) { return status == RESOLVED || status == NON_ALGEBRAIC; }
 
+/// The node on the other side of a split that corresponds to the one at this end of a computed connection.
+g_node *same_end_of_ring(const link_end &end) {
+    const d_node &other = *end.dimension()->ring_next();
+    return &end == end.connection()->first_end ? other.first_end_node() : other.second_end_node();
+}
+
 } // namespace
 
 bool held_count_functor::visit_node(g_node &geometry) {
@@ -85,7 +91,7 @@ g_node *cluster_collect_functor::computed_target(link_end &end) {
     const d_node *source = connection.ring_next();
     if (!thorough_ || !source || connection.ends_in_one_set() || source->ends_in_one_set())
         return nullptr;
-    return &end == connection.first_end ? source->first_end_node() : source->second_end_node();
+    return same_end_of_ring(end);
 }
 
 bool cluster_collect_functor::enter_value_node(link_end &arrival) {
@@ -125,6 +131,22 @@ bool direction_path_search::link_allowed(const link_end &end) const {
 
 bool direction_path_search::is_target(const g_node &geometry) const {
     return geometry.same_direction_label(target) || geometry.opposite_direction_label(target);
+}
+
+bool parallel_reach_functor::visit_node(g_node &geometry) {
+    found = found || &geometry == &target_;
+    return !found && (!geometry.containing_set() || geometry.same_direction_label(target_) ||
+                      geometry.opposite_direction_label(target_));
+}
+
+bool parallel_reach_functor::cross_link(link_end &end) {
+    const d_node &connection = *end.dimension();
+    return (connection.type == GRX_PARALLEL || connection.type == GRX_PERPENDICULAR) &&
+           !connection.computes_value() && (connection.is_out_of_play() || connection.is_fully_enabled());
+}
+
+g_node *parallel_reach_functor::computed_target(link_end &end) {
+    return end.connection()->type == GRX_PERPENDICULAR ? same_end_of_ring(end) : nullptr;
 }
 
 bool position_path_search::link_allowed(const link_end &end) const {

@@ -116,6 +116,22 @@ private:
     bool is_target(const g_node &geometry) const override;
 };
 
+/// Searches a chain of PARALLEL and PERPENDICULAR connections to a line, also across splits.
+class parallel_reach_functor final : public link_search_functor {
+public:
+    explicit parallel_reach_functor(const g_node &wanted) : target_(wanted) {}
+
+    bool found = false;
+
+    bool visit_node(g_node &geometry) override;
+    bool cross_link(link_end &end) override;
+    bool enter_set(g_node &) override { return true; }
+    g_node *computed_target(link_end &end) override;
+
+private:
+    const g_node &target_;
+};
+
 // not handled yet: the walks that recognise small rigid pieces, which come with grouping the graph
 
 } // namespace sketch_solver

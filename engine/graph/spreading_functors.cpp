@@ -24,18 +24,7 @@ bool is_moving_group(group_kind kind) { return kind != GROUP_NONE && kind != GRO
 
 // ---- After a failure ----
 
-bool solved_network_functor::enter_image_source(g_node &image) { return image.image_query(); }
-
-bool solved_network_functor::enter_owned_node(g_node &owned) { return owned.image_query(); }
-
-g_node *solved_network_functor::computed_target(link_end &end) {
-    const d_node *source = end.dimension()->ring_next();
-    return source && source->computed_within_one_set() ? source->first_end_node() : nullptr;
-}
-
-bool solved_network_functor::passes_through(const g_node &geometry) {
-    return !geometry.is_plainly_fixed_or_frozen();
-}
+bool solved_network_functor::passes_through(const g_node &geometry) { return !geometry.is_held(); }
 
 bool solved_network_functor::took_part(const link_end &end) {
     const d_node &connection = *end.dimension();
@@ -148,7 +137,53 @@ bool value_functor::cross_value_node_link(link_end &end) {
     return &end == value_node_at(end).single_free_link();
 }
 
+bool failure_reset_functor::visit_node(g_node &geometry) {
+    if (geometry.status == RESOLVED || (reference_ && geometry.same_geometry(*reference_)))
+        return false;
+    if (geometry.status < NOT_CONSISTENT_DIMENSIONS)
+        return true;
+    set_solve_state(geometry, NON_ALGEBRAIC);
+    if (reset_transform_ && !geometry.is_held())
+        geometry.reset_current_transform(true);
+    for (const link_end *end : geometry.radius_links.enabled())
+        end->connection()->set_state(NON_ALGEBRAIC);
+    return true;
+}
+
+bool failure_reset_functor::cross_link(link_end &end) {
+    d_node &connection = *end.dimension();
+    if (connection.is_retired() || end.partner_end()->node_or_set()->status == RESOLVED)
+        return false;
+    if (connection.state >= NOT_CONSISTENT_DIMENSIONS)
+        connection.set_state(NON_ALGEBRAIC);
+    return true;
+}
+
+bool failure_reset_functor::enter_image_source(g_node &image) { return image.image_query(); }
+
+bool failure_reset_functor::enter_owned_node(g_node &owned) { return owned.image_query(); }
+
 // ---- Moving ----
+
+bool transform_spread_functor::visit_node(g_node &geometry) {
+    if (geometry.status == RESOLVED || geometry.is_held() ||
+        (reference_ && geometry.same_class_for_kind(*reference_)))
+        return false;
+    if (!geometry.containing_set())
+        geometry.transform_by_current(motion_, true);
+    geometry.lower_mode_word(level_);
+    return true;
+}
+
+bool transform_spread_functor::cross_link(link_end &end) {
+    const d_node &connection = *end.dimension();
+    return !connection.is_retired() && !connection.is_equal_radius_like() &&
+           !(stop_at_angular_ && connection.is_angular_type());
+}
+
+bool transform_spread_functor::enter_image_source(g_node &image) { return image.image_query(); }
+
+bool transform_spread_functor::enter_owned_node(g_node &owned) { return owned.image_query(); }
 
 transform_node_functor::transform_node_functor(const transform &motion, const g_node *resized,
                                                group_variant variant, placement_level level)

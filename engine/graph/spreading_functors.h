@@ -13,17 +13,14 @@ namespace sketch_solver {
 
 // ---- After a failure ----
 
-/// Base of the two walks over all that was solved together with a geometry that failed. They stop at fixed
-/// and frozen geometry.
+/// Base of the two walks over all that was solved together with a geometry that failed, on both sides of any
+/// split. They stop at held geometry.
 class solved_network_functor : public node_functor {
 public:
-    bool enter_image_source(g_node &image) final;
-    bool enter_owned_node(g_node &owned) final;
     bool enter_set(g_node &) final { return true; }
     bool enter_value_holder(link_end &) final { return true; }
     bool cross_term_link(link_end &) final { return true; }
     bool cross_value_node_link(link_end &) final { return true; }
-    g_node *computed_target(link_end &end) final;
 
 protected:
     static bool passes_through(const g_node &geometry);
@@ -91,7 +88,47 @@ public:
     bool cross_value_node_link(link_end &end) override;
 };
 
+/// One side of a split has been refused as not algebraic: makes the other side so too.
+class failure_reset_functor final : public node_functor {
+public:
+    /// The walk stops at `reference`, which may be null. With `reset_transform` the geometry goes back.
+    failure_reset_functor(const g_node *reference, bool reset_transform)
+        : reference_(reference), reset_transform_(reset_transform) {}
+
+    bool visit_node(g_node &geometry) override;
+    bool cross_link(link_end &end) override;
+    bool enter_set(g_node &) override { return true; }
+    bool enter_image_source(g_node &image) override;
+    bool enter_owned_node(g_node &owned) override;
+
+private:
+    const g_node *reference_;
+    bool reset_transform_;
+};
+
 // ---- Moving ----
+
+/// Moves a part that was split off the graph and has been solved, as one body.
+class transform_spread_functor final : public node_functor {
+public:
+    /// With `stop_at_angular` the motion is a translation. It runs along `reference`, unless that is null.
+    transform_spread_functor(const transform &motion, bool stop_at_angular, const g_node *reference,
+                             placement_level level)
+        : motion_(motion), stop_at_angular_(stop_at_angular), reference_(reference), level_(level) {}
+
+    bool visit_node(g_node &geometry) override;
+    bool cross_link(link_end &end) override;
+    bool cross_term_link(link_end &end) override { return end.is_enabled(); }
+    bool enter_set(g_node &) override { return true; }
+    bool enter_image_source(g_node &image) override;
+    bool enter_owned_node(g_node &owned) override;
+
+private:
+    transform motion_;
+    bool stop_at_angular_;
+    const g_node *reference_;
+    placement_level level_;
+};
 
 /// Moves the geometry that is glued to a placed one, by the variant's connections, along with it.
 class transform_node_functor final : public node_functor {

@@ -155,6 +155,14 @@ void dimension_system::erase_r(r_node *r) {
     });
 }
 
+bool dimension_system::move_to_set(g_node *g, g_node *set) {
+    return operation(*impl_, "GRX_move_to_set", g, set).run([&] {
+        const auto call = api_call::change(*impl_);
+        g_node *geometry = call.node_of(g), *target = call.node_of(set);
+        return geometry && (target || !set) && impl_->move_to_set(*geometry, target);
+    });
+}
+
 void dimension_system::fix(g_node *g) {
     operation(*impl_, "GRX_fix", g).run([&] {
         const auto call = api_call::change(*impl_);

@@ -84,6 +84,10 @@ public:
     void erase_r(r_node *r);
     void erase_p(p_node *p);
 
+    /// Makes the geometry a member of `set`, or with null of no set. False for what cannot be a member, as a
+    /// set cannot. Members are moved by their own `transform`, never by that of their set, and outlive it.
+    bool move_to_set(g_node *g, g_node *set);
+
     /// Fixes the geometry, or frees it if it is fixed.
     void fix(g_node *g);
     /// Freezes the geometry, which only a drag or a move can then shift, or frees it if it is frozen.
@@ -193,6 +197,8 @@ public:
     int get_r_of_g(g_node *g, int size, r_node **nodes, void **applications) const;
     int get_g_of_d(d_node *d, int size, g_node **nodes, void **applications) const;
     int get_g_of_r(r_node *r, g_node **node, void **application) const;
+    /// The set of which `g` is a member.
+    int get_s_of_g(g_node *g, g_node **node, void **application) const;
     int get_p_of_g(g_node *g, int size, p_node **nodes, void **applications) const;
     int get_p_of_d(d_node *d, int size, p_node **nodes, void **applications) const;
     int get_d_of_p(p_node *p, int size, d_node **nodes, void **applications) const;

@@ -85,6 +85,7 @@ public:
     void erase_g(g_node &g);
     void erase_d(d_node &d);
     void erase_r(r_node &r);
+    bool move_to_set(g_node &g, g_node *set);
     void fix(g_node &g);
     void freeze(g_node &g);
 

@@ -125,6 +125,22 @@ void dimension_system_impl::erase_r(r_node &r) {
     partition.erase_r(r);
 }
 
+bool dimension_system_impl::move_to_set(g_node &g, g_node *set) {
+    drop_evaluation_caches();
+    if (g.owning_set() == set)
+        return true;
+    if (set) {
+        // A fixed line in a set couples all that touches it, so its copies come home.
+        merge_partitions(&partition_of(*set), &partition_of(g));
+        while (!g.split_copies.empty())
+            merge_partitions(&partition_of(g), &partition_of(*g.split_copies.back()));
+    }
+    node_graph &partition = partition_of(g);
+    queue_partition(&partition);
+    const partition_frame frame(partition);
+    return partition.move_to_set(g, set);
+}
+
 void dimension_system_impl::fix(g_node &g) {
     drop_evaluation_caches();
     if (g.is_plainly_fixed()) {

@@ -118,7 +118,7 @@ bool is_determined(const g_node *geometry) {
 
 /// Where a dimension touches a curve depends on help points, which only a real dimension has.
 bool depends_on_help_points(dimension_type_code type, const g_node &a, const g_node &b) {
-    const auto is_curved = [](const g_node &g) { return g.is_ellipse_like() || g.kind() == GRX_CIRCLE; };
+    const auto is_curved = [](const g_node &g) { return g.is_ellipse_like() || g.is_circle_kind(); };
     const auto is_free_form = [](const g_node &g) { return g.is_ellipse_like() && g.kind() != GRX_ELLIPSE; };
     if (type == GRX_DISTANCE || type == GRX_TANGENT)
         return is_curved(a) || is_curved(b);

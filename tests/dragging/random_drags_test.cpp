@@ -6,6 +6,7 @@
 #include "tests/support/measures.h"
 #include "tests/support/mechanism.h"
 #include "tests/support/random_construction.h"
+#include "tests/support/sketch_sets.h"
 #include "tests/support/sketch_words.h"
 
 #include <gtest/gtest.h>
@@ -71,7 +72,8 @@ public:
             if (violation(d) <= drawing.tolerance())
                 held_.push_back(&d);
             const d_status_code status = drawing.status(d);
-            is_modelled_ = is_modelled_ && (status == D_SOLVED || status == D_BETWEEN_FIXED);
+            is_modelled_ = is_modelled_ && (status == D_SOLVED || status == D_BETWEEN_FIXED ||
+                                            status == D_BETWEEN_SET_MEMBERS);
         }
         is_modelled_ = is_modelled_ && drawing.geometries().size() <= most_modelled_geometries &&
                        drawing.status(pulled) != G_FROZEN;
@@ -151,9 +153,11 @@ private:
             figure found = g;
             if ((found.direction - wanted->direction).length() <= last_bits * found.direction.length())
                 found.direction = wanted->direction;
-            // Of a free-form curve the engine knows no numbers that it could hand back, only the way back.
-            const bool is_back =
-                g.control_points.empty() ? found == *wanted : difference(found, *wanted) < 1e-11 * size_;
+            // Of a free-form curve or a set the engine knows no numbers that it could hand back, only the way
+            // back.
+            const bool is_back = g.control_points.empty() && !is_set(g)
+                                     ? found == *wanted
+                                     : difference(found, *wanted) < 1e-11 * size_;
             if (g.is_finite() && !is_back)
                 return "inexact undo: " + g.name;
             ++wanted;

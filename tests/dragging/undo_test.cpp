@@ -1,6 +1,7 @@
 #include "tests/dragging/sketch_files.h"
 #include "tests/support/measures.h"
 #include "tests/support/random_construction.h"
+#include "tests/support/sketch_sets.h"
 
 #include <limits>
 
@@ -34,6 +35,9 @@ struct application_numbers {
                 EXPECT_LT(difference(found.figures[i], figures[i]), 1e-12) << drawing.geometries()[i].name;
                 continue;
             }
+            // A set has no numbers that the engine could hand back.
+            if (is_set(figures[i]))
+                continue;
             const vector2 direction = std::exchange(found.figures[i].direction, figures[i].direction);
             EXPECT_LE((direction - figures[i].direction).length(),
                       2.0 * std::numeric_limits<double>::epsilon() * direction.length());

@@ -89,13 +89,15 @@ bool is_plausible(const dimension &d) {
 
 class session_writer {
 public:
-    explicit session_writer(unsigned seed) : random(seed) {}
+    explicit session_writer(unsigned seed) : random(seed), has_sets(seed % 3 == 0) {}
 
     std::vector<std::string> write() {
         write_settings();
         const std::size_t geometry_count = 2 + random.below(random.one_in(20) ? 60 : 10);
         for (std::size_t i = 0; i < geometry_count; ++i)
             add_geometry();
+        for (std::size_t left = has_sets ? 1 + random.below(1 + geometry_count / 2) : 0; left > 0; --left)
+            add_set();
         for (std::size_t left = 1 + random.below(2 * geometry_count + 2); left > 0; --left)
             add_dimension();
 
@@ -216,6 +218,28 @@ private:
             (is_held ? hold : ""));
     }
 
+    std::string any_set() { return " s" + std::to_string(1 + random.below(set_count)); }
+    std::string any_geometry_or_set() { return has_sets && random.one_in(3) ? any_set() : any_geometry(); }
+
+    void add_set() {
+        std::string line = (random.one_in(3) ? "scalable_set s" : "set s") + std::to_string(++set_count);
+        for (std::size_t left = random.below(6); left > 0; --left)
+            line += any_geometry();
+        say(line);
+        if (random.one_in(3 * held_odds))
+            say((random.one_in(3) ? "freeze s" : "fix s") + std::to_string(set_count));
+    }
+
+    void edit_sets() {
+        const std::string member = any_geometry_or_set();
+        if (random.one_in(2))
+            say("join" + member + (is_mischief() ? any_geometry() : any_set()));
+        else if (random.one_in(4))
+            add_set();
+        else
+            say(random.pick(std::array{"leave", "leave", "erase", "fix", "freeze"}) + member);
+    }
+
     void direct_at_random(dimension &distance) {
         if (const geometry &line = random.pick(geometries); line.kind == GRX_LINE) {
             distance.direction_line = &line;
@@ -296,7 +320,7 @@ private:
     void solve(const std::string &how) {
         std::string line = how + any_mode();
         while (random.one_in(4))
-            line += any_geometry();
+            line += any_geometry_or_set();
         say(line);
     }
 
@@ -338,6 +362,8 @@ private:
 
     void edit() {
         do {
+            if (has_sets && random.one_in(2))
+                edit_sets();
             switch (random.below(6)) {
             case 0:
                 add_geometry();
@@ -368,7 +394,8 @@ private:
         const geometry &dragged = random.pick(geometries);
         const bool resizes = dragged.radius > 0.0 && random.one_in(3);
         const char *verb = resizes ? "drag-radius" : random.one_in(4) ? "drag-shift" : "drag";
-        const std::string head = verb + any_mode() + ' ' + dragged.name;
+        const std::string head =
+            verb + any_mode() + (has_sets && random.one_in(3) ? any_set() : ' ' + dragged.name);
         do {
             const double radius = is_mischief() ? odd_value() : scale * random.between(0.1, 4.0);
             say(head + (resizes ? text_of(radius) : any_motion()));
@@ -392,7 +419,7 @@ private:
 
     void move() {
         const std::string head = "move" + any_mode();
-        const std::string moved = any_geometry();
+        const std::string moved = any_geometry_or_set();
         say(head + moved + any_motion());
     }
 
@@ -442,6 +469,8 @@ private:
     const std::size_t held_odds = random.pick(std::array<std::size_t, 3>{3, 6, 100});
     /// One choice in so many is made to hurt; none with 0.
     const std::size_t mischief_odds = random.pick(std::array<std::size_t, 4>{0, 30, 10, 3});
+    const bool has_sets;
+    std::size_t set_count = 0;
     std::vector<geometry_type_code> kinds;
     std::vector<dimension_word> types;
 

@@ -8,6 +8,7 @@
 #include "tests/support/curve_measures.h"
 #include "tests/support/sketch_curves.h"
 #include "tests/support/sketch_dependences.h"
+#include "tests/support/sketch_sets.h"
 #include "tests/support/track.h"
 
 namespace sketch_solver::test {
@@ -107,6 +108,8 @@ bool figure::is_finite() const {
 }
 
 std::vector<double> figure::numbers() const {
+    if (is_set(*this))
+        return {};
     std::vector<double> all{position.x, position.y};
     for (std::size_t i = 1; i < control_points.size(); ++i)
         all.insert(all.end(), {control_points[i].x, control_points[i].y});

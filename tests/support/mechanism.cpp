@@ -5,6 +5,7 @@
 #include <numbers>
 #include <numeric>
 
+#include "tests/support/sketch_sets.h"
 #include "tests/support/track.h"
 
 namespace sketch_solver::test {
@@ -88,7 +89,12 @@ mechanism::mechanism(sketch &drawing, const pull &asked, double size) : asked_(a
         figures_.back().direction = unit_vector(g.direction);
         is_valid_ = is_valid_ && !is_curve(g) && g.is_finite();
         const bool is_held = g.fixed_at || (drawing.status(g) == G_FROZEN && &g != asked.pulled);
-        for (int component = 0; !is_held && component < (g.kind == GRX_CIRCLE ? 3 : 2); ++component)
+        const bool is_member = g.set && !g.set->erased;
+        is_valid_ = is_valid_ && !(is_member && (is_held || g.set->fixed_at)) && !is_set(*asked.pulled);
+        if (is_member)
+            members_.push_back(&g);
+        const int components = g.kind == GRX_SCALABLE_SET ? 4 : g.kind == GRX_CIRCLE || is_set(g) ? 3 : 2;
+        for (int component = 0; !is_held && !is_member && component < components; ++component)
             unknowns_.push_back({owner, component});
     }
     pulled_ = index_.at(asked.pulled);
@@ -199,7 +205,27 @@ double mechanism::miss() const {
 
 // Moving
 
+/// A turn and a growth count by what they do at the size of the sketch.
+void mechanism::shift_set(const unknown &changed, double amount) {
+    figure &frame = figures_[changed.owner];
+    if (changed.component < 2)
+        (changed.component == 0 ? frame.position.x : frame.position.y) += amount;
+    else if (changed.component == 2)
+        frame.direction = std::cos(amount / size_) * frame.direction -
+                          std::sin(amount / size_) * frame.direction.perpendicular();
+    else
+        frame.radius += amount / size_;
+    for (const geometry *member : members_) {
+        if (index_.at(member->set) != changed.owner)
+            continue;
+        figure &shape = figures_[index_.at(member)] = placed_in(frame, member->in_set);
+        shape.direction = unit_vector(shape.direction);
+    }
+}
+
 void mechanism::shift(const unknown &changed, double amount) {
+    if (is_set(figures_[changed.owner]))
+        return shift_set(changed, amount);
     figure &f = figures_[changed.owner];
     if (!is_line(f))
         (changed.component == 0 ? f.position.x : changed.component == 1 ? f.position.y : f.radius) += amount;
@@ -221,6 +247,8 @@ void mechanism::differentiate() {
         numbers values = residuals();
         add_misses(asked_.wanted, asked_.target, values);
         figures_[changed.owner] = before;
+        if (is_set(figures_[changed.owner]))
+            shift_set(changed, 0.0);
         return values;
     };
     const double step = 1e-5 * size_;
@@ -329,7 +357,9 @@ bool mechanism::return_to_conditions() {
 
 void mechanism::follow(int most_steps) {
     const auto has_vanished = [this](const unknown &each) {
-        return each.component == 2 && figures_[each.owner].radius < smallest_radius * size_;
+        const figure &shape = figures_[each.owner];
+        return is_set(shape) ? shape.radius < 0.05
+                             : each.component == 2 && shape.radius < smallest_radius * size_;
     };
     double reach = longest_step * size_;
     for (int steps = 0; steps < most_steps; ++steps) {
@@ -366,6 +396,8 @@ std::vector<const geometry *> mechanism::determined_geometries() {
         if (length_of(free_part(axis)) > dependent)
             moves[unknowns_[column].owner] = true;
     }
+    for (const geometry *member : members_)
+        moves[index_.at(member)] = moves[index_.at(member->set)];
     std::vector<const geometry *> determined;
     for (const auto &[g, index] : index_)
         if (!moves[index])

@@ -26,7 +26,8 @@ public:
     /// `size` is the length that stands for one radian, and the measure of what is short.
     mechanism(sketch &drawing, const pull &asked, double size);
 
-    /// False for a sketch with an ellipse or a curve, or with a dimension that does not hold.
+    /// False for a sketch with an ellipse, a curve or a held member of a set, for a pulled set, and with a
+    /// dimension that does not hold.
     bool is_valid() const { return is_valid_; }
     const figure &place_of(const geometry &g) const { return figures_[index_.at(&g)]; }
     /// How far the pulled geometry is from its target, as a length.
@@ -60,6 +61,7 @@ private:
     void add_misses(const std::vector<aim> &aims, const figure &from, numbers &out) const;
     numbers residuals() const;
     void shift(const unknown &changed, double amount);
+    void shift_set(const unknown &changed, double amount);
     void move_by(const numbers &step, double factor);
     void differentiate();
     void linearise();
@@ -73,6 +75,7 @@ private:
     std::map<const geometry *, std::size_t> index_;
     std::size_t pulled_ = 0;
     figure start_;
+    std::vector<const geometry *> members_; ///< of sets, whose frames are the unknowns
     std::vector<unknown> unknowns_;
     std::vector<condition> conditions_;
 

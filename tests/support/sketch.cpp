@@ -3,6 +3,7 @@
 #include "tests/support/measures.h"
 #include "tests/support/sketch_curves.h"
 #include "tests/support/sketch_dependences.h"
+#include "tests/support/sketch_sets.h"
 
 #include <algorithm>
 #include <cmath>
@@ -23,6 +24,8 @@ namespace {
 void accept_place(geometry &g) {
     if (g.fixed_at)
         g.fixed_at = g;
+    if (g.set)
+        accept_place(*g.set);
 }
 
 } // namespace
@@ -74,8 +77,17 @@ struct sketch::frustum {
         moved.position = turn(moved.position) + vector2{m[2], m[5]};
         for (vector2 &control : moved.control_points)
             control = turn(control) + vector2{m[2], m[5]};
-        if (moved.kind == GRX_LINE || moved.kind == GRX_ELLIPSE || moved.kind == GRX_PARAMETRIC)
+        if (moved.kind == GRX_LINE || moved.kind == GRX_ELLIPSE || moved.kind == GRX_PARAMETRIC ||
+            is_set(moved))
             moved.direction = turn(moved.direction);
+    }
+
+    static void scale_transform(double factor, void *g) {
+        geometry &scaled = told<geometry>("scale_transform", g, {factor});
+        if (scaled.kind != GRX_SCALABLE_SET || !(factor > 0.0))
+            caller().note_breach(scaled.name + " is scaled by " + std::to_string(factor));
+        scaled.position = factor * scaled.position;
+        scaled.radius *= factor;
     }
 
     static help_point *help_on(dimension &d, void *g) {
@@ -133,6 +145,7 @@ frustum_functions sketch::callbacks() {
     table.directed_distance = frustum::directed_distance;
 
     table.transform = frustum::transform;
+    table.scale_transform = frustum::scale_transform;
     table.set_radius = [](double r, void *g) { frustum::set_radius<&figure::radius>("set_radius", r, g); };
     table.set_major_radius = [](double r, void *g) {
         frustum::set_radius<&figure::radius>("set_major_radius", r, g);
@@ -216,6 +229,8 @@ geometry &sketch::freeze(geometry &toggled) {
 void sketch::redraw(geometry &changed, const figure &drawn) {
     static_cast<figure &>(changed) = drawn;
     accept_place(changed);
+    note_place_in_set(changed);
+    changed.was_redrawn = true;
     engine_->changed_g(changed.handle, CHANGED_UNTIL_RE_EVALUATE);
     // Whoever changes a geometry knows that its status is void, and is not told so.
     changed.told_status = status(changed);
@@ -266,6 +281,9 @@ void sketch::undo(undo_mode mode) {
     is_undoing_ = false;
     for (geometry *g : may_go_back)
         accept_place(*g);
+    for (geometry &g : geometries_)
+        if (g.was_redrawn)
+            note_place_in_set(g);
 }
 
 d_status_code sketch::status(const dimension &d) const {
@@ -294,6 +312,14 @@ std::string sketch::breach_after_solve() const {
         text << d.name << " is reported solved and is missed by " << violation(d);
         return text.str();
     }
+    // The application itself reshapes a curve that depends on other geometry.
+    const auto has_been_dependent = [this](const geometry &curve) {
+        return std::ranges::any_of(
+            dimensions_, [&](const dimension &d) { return d.type == GRX_DEPENDENCE && d.ends[0] == &curve; });
+    };
+    for (const geometry &g : geometries_)
+        if (departure_from_set(g) > tolerance_ && !has_been_dependent(g))
+            return g.name + " has left its place in its set by " + std::to_string(departure_from_set(g));
     return breach();
 }
 

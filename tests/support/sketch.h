@@ -42,6 +42,8 @@ public:
     geometry &line(vector2 point, vector2 direction) { return add({GRX_LINE, point, direction}); }
     geometry &circle(vector2 centre, double radius) { return add({GRX_CIRCLE, centre, {1.0, 0.0}, radius}); }
 
+    geometry &add_set(geometry_type_code kind, const std::vector<geometry *> &members, std::string name = {});
+
     dimension &add(dimension described);
     dimension &add(dimension_type_code type, std::vector<geometry *> ends, double value = 0.0);
     dimension &distance(geometry &a, geometry &b, double value) { return add(GRX_DISTANCE, {&a, &b}, value); }
@@ -51,6 +53,8 @@ public:
     /// Toggles, as the engine does.
     geometry &fix(geometry &toggled);
     geometry &freeze(geometry &toggled);
+    /// False when the engine refuses.
+    bool move_to_set(geometry &member, geometry *set);
     void redraw(geometry &changed, const figure &drawn);
     void set_value(dimension &changed, double value, changed_mode mode = CHANGED_UNTIL_RE_EVALUATE);
     void erase(geometry &erased);
@@ -79,7 +83,8 @@ public:
     /// What must never happen, in words: a callback names an erased object, fixed geometry has moved, or a
     /// number that was finite no longer is. Empty when all is well.
     std::string breach() const;
-    /// The same right after a solve, when a dimension that is reported solved must also hold.
+    /// The same right after a solve, when a dimension that is reported solved must also hold, and the
+    /// members of a set must have moved as it has.
     std::string breach_after_solve() const;
     /// A status that the engine answers and its callbacks have not told, in words. Empty when there is none.
     std::string untold_status() const;

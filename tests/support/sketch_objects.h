@@ -38,6 +38,11 @@ struct geometry : sketch_object, figure {
     g_node *handle = nullptr;
     /// Where it stood when it was fixed; empty while it is not.
     std::optional<figure> fixed_at;
+    /// The set that it has joined, and its figure in the frame of that (sketch_sets.h).
+    geometry *set = nullptr;
+    figure in_set{};
+    /// Since then an undo gives it a motion that was meant for another figure.
+    bool was_redrawn = false;
     /// By the engine, at any time.
     bool was_moved = false;
     /// As the callbacks have told them.

@@ -13,7 +13,7 @@ bool is_expectation(const statement &next) { return next.keyword.starts_with("ex
 
 bool only_builds(const statement &next) {
     return find_word(geometry_words, next.keyword) || find_word(dimension_words, next.keyword) ||
-           describes_dimension(next);
+           describes_dimension(next) || next.keyword.ends_with("set");
 }
 
 bool is_solve(const statement &next) {
@@ -80,6 +80,8 @@ sketch_runner::action sketch_runner::action_for(const std::string &keyword) {
         {"across", &sketch_runner::describe_dimension},
         {"value", &sketch_runner::set_value},
         {"redraw", &sketch_runner::redraw},
+        {"join", &sketch_runner::move_to_set},
+        {"leave", &sketch_runner::move_to_set},
         {"erase", &sketch_runner::erase},
         {"fix", &sketch_runner::toggle},
         {"freeze", &sketch_runner::toggle},

@@ -53,6 +53,7 @@ private:
     // Editing
     bool set_value(statement &next);
     bool redraw(statement &next);
+    bool move_to_set(statement &next);
     bool erase(statement &next);
     bool toggle(statement &next);
     bool change_chirality(statement &next);

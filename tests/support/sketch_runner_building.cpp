@@ -5,6 +5,7 @@
 #include "engine/base/enumeration_names.h"
 #include "tests/support/sketch_arguments.h"
 #include "tests/support/sketch_curves.h"
+#include "tests/support/sketch_sets.h"
 #include "tests/support/sketch_words.h"
 
 #include <algorithm>
@@ -44,9 +45,18 @@ bool sketch_runner::add_geometry(statement &next) {
 }
 
 bool sketch_runner::add_set(statement &next) {
-    next.word();
-    take_handles(next);
-    return false; // not handled yet: the engine has no sets
+    const std::string name = next.word();
+    geometry &set = drawing().add_set(next.keyword == "set" ? GRX_SET : GRX_SCALABLE_SET, {}, name);
+    declare(name, &set);
+    bool all_joined = true;
+    while (next.has_more())
+        all_joined &= drawing().move_to_set(take_geometry(next), &set);
+    return all_joined;
+}
+
+bool sketch_runner::move_to_set(statement &next) {
+    geometry &member = take_geometry(next);
+    return drawing().move_to_set(member, next.keyword == "join" ? &take_geometry(next) : nullptr);
 }
 
 bool sketch_runner::add_dimension(statement &next) {

@@ -4,6 +4,7 @@
 
 #include "tests/support/measures.h"
 #include "tests/support/sketch_arguments.h"
+#include "tests/support/sketch_sets.h"
 #include "tests/support/sketch_words.h"
 
 #include <algorithm>
@@ -39,7 +40,7 @@ void expect_failures_unmoved(sketch &drawing, const std::vector<figure> &drawn) 
     for (const geometry &g : drawing.geometries()) {
         const g_status_code status = drawing.status(g);
         const bool has_failed = status >= G_NOT_CONSISTENT && status <= G_NOT_CONSISTENT_UNKNOWN;
-        const bool must_stay = status == G_FROZEN || (status == G_NOT_CHANGED && !has_surplus) ||
+        const bool must_stay = (status == G_FROZEN && !g.set) || (status == G_NOT_CHANGED && !has_surplus) ||
                                (has_failed && (g.kind == GRX_POINT || g.kind == GRX_LINE));
         if (g != *before++ && g.is_finite() && must_stay && g.dependences.empty())
             throw sketch_error(g.name + " has moved, with the status " + std::to_string(status));
@@ -142,9 +143,9 @@ void sketch_runner::print_all() {
             continue;
         if (std::holds_alternative<geometry *>(object)) {
             const geometry &g = *std::get<geometry *>(object);
-            *print_ << g.name << ' ' << word_for(geometry_words, g.kind) << text_of(g.numbers()) << " status "
-                    << drawing().status(g) << " free " << drawing().engine().underdefined_status(g.handle)
-                    << '\n';
+            *print_ << g.name << ' ' << (is_set(g) ? set_word(g) : word_for(geometry_words, g.kind))
+                    << text_of(g.numbers()) << " status " << drawing().status(g) << " free "
+                    << drawing().engine().underdefined_status(g.handle) << '\n';
         } else {
             const dimension &d = *std::get<dimension *>(object);
             *print_ << d.name << ' ' << word_for(dimension_words, d.type)

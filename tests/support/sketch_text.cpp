@@ -4,6 +4,7 @@
 
 #include "tests/support/sketch_arguments.h"
 #include "tests/support/sketch_curves.h"
+#include "tests/support/sketch_sets.h"
 #include "tests/support/sketch_words.h"
 
 #include <sstream>
@@ -13,13 +14,24 @@ namespace sketch_solver::test {
 std::string sketch_text(sketch &drawing) {
     std::ostringstream text;
     for (const geometry &g : drawing.geometries())
-        if (!g.erased)
+        if (!g.erased && !is_set(g))
             text << word_for(geometry_words, g.kind) << ' ' << g.name << text_of(g.numbers(), exact_digits)
                  << (g.closed ? " closed" : "")
                  << (g.fixed_at                      ? " fixed"
                      : drawing.status(g) == G_FROZEN ? " frozen"
                                                      : "")
                  << '\n';
+    for (const geometry &set : drawing.geometries()) {
+        if (set.erased || !is_set(set))
+            continue;
+        text << set_word(set) << ' ' << set.name;
+        for (const geometry &member : drawing.geometries())
+            if (!member.erased && member.set == &set)
+                text << ' ' << member.name;
+        text << '\n';
+        if (set.fixed_at || drawing.status(set) == G_FROZEN)
+            text << (set.fixed_at ? "fix " : "freeze ") << set.name << '\n';
+    }
 
     for (const dimension &d : drawing.dimensions()) {
         if (d.erased)

@@ -2,6 +2,7 @@
 
 #include "engine/graph/d_node.h"
 #include "engine/graph/graph_contents.h"
+#include "engine/nodes/sets/member_images.h"
 #include "engine/nodes/shapes/solve_geometry_copy.h"
 #include "engine/placement/geometry/geometry_tests.h"
 
@@ -53,6 +54,25 @@ radius_proxy_node::radius_proxy_node(g_node &geometry, node_list &list) : proxy_
 centre_proxy_node::centre_proxy_node(g_node &geometry, node_list &list) : proxy_node(geometry, list) {
     centre_label = subject.centre_label;
     radius_label = top_owner()->new_radius_label();
+}
+
+rigid_proxy_node::rigid_proxy_node(g_node &member, node_list &list)
+    : proxy_node(member, *member.containing_set()->member_list()) {
+    rigid_label = subject.rigid_label;
+    direction_label = subject.direction_label;
+    centre_label = subject.centre_label;
+    take_rank_of_subject();
+    hand_over_inner_links(subject, *this);
+    subject.move_to_list(&list);
+    as_set(containing_set())->note_changed_members();
+}
+
+void rigid_proxy_node::tie_to_subject(node_list &connections) {
+    subject.add_internal_d(*this, is_circle_kind() ? GRX_CONCENTRIC : GRX_COINCIDENT, connections);
+    if (is_line())
+        subject.add_internal_d(*this, GRX_PARALLEL, connections);
+    if (is_circle_kind() && in_scalable_set())
+        subject.add_internal_d(*this, GRX_EQUAL_RADIUS, connections);
 }
 
 } // namespace sketch_solver

@@ -54,6 +54,20 @@ public:
     centre_proxy_node(g_node &geometry, node_list &list);
 };
 
-// not handled yet: the rigid proxy, which stands for a member of a set
+/// Takes the place of a fixed member in its set, so that the set can be moved and is held by connections.
+class rigid_proxy_node final : public proxy_node {
+public:
+    /// The member leaves its set for `list`.
+    rigid_proxy_node(g_node &member, node_list &list);
+
+    /// Makes the proxy the same point, line or circle as its subject.
+    void tie_to_subject(node_list &connections);
+
+    rigid_proxy_node *as_rigid_proxy() override { return this; }
+};
+
+inline rigid_proxy_node &make_rigid_proxy(g_node &member, node_list &list) {
+    return *new rigid_proxy_node(member, list);
+}
 
 } // namespace sketch_solver

@@ -41,6 +41,9 @@ struct drag_record {
     drag_tie_role role = DRAG_TIE_NONE;
     g_node *position_handle = nullptr;
     g_node *direction_handle = nullptr;
+    /// Of a set: the members by which it is tied to those two handles.
+    g_node *origin_point = nullptr;
+    g_node *direction_source = nullptr;
     r_node *radius = nullptr; ///< the dimension through which a radius is dragged
 };
 

@@ -8,7 +8,11 @@
 #include "engine/graph/r_node.h"
 #include "engine/graph/values/dimension_item.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/g_node/link_walk.h"
+#include "engine/nodes/sets/set_node.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
+
+#include <algorithm>
 
 namespace sketch_solver {
 namespace {
@@ -19,20 +23,6 @@ d_node *enabled_link_of_type(const g_node *handle, dimension_type_code type) {
             if (end->connection()->type == type)
                 return end->dimension();
     return nullptr;
-}
-
-template <class Follows, class IsGoal>
-bool reaches(g_node &start, Follows follows, IsGoal is_goal) {
-    visited_set<g_node> reached;
-    reached.insert(&start);
-    for (int next = 0; next < reached.size(); ++next) {
-        if (is_goal(*reached[next]))
-            return true;
-        for (const link_end *end : reached[next]->links.enabled())
-            if (follows(*end->dimension()))
-                reached.insert(end->far_node());
-    }
-    return false;
 }
 
 bool is_fixed_application_geometry(const g_node &geometry) {
@@ -71,21 +61,51 @@ g_node &drag_ties::make_handle(std::unique_ptr<solve_geometry> shape) {
     return handle;
 }
 
+g_node &drag_ties::make_member(std::unique_ptr<solve_geometry> shape) {
+    g_node &member = *new g_node(std::move(shape), *geometry.member_list());
+    member.reset_solution();
+    member.store_current_transform(geometry.current_transform());
+    member.status = geometry.status;
+    member.drag_level = geometry.drag_level;
+    member.rigid_label = graph.new_rigid_label();
+    (member.is_line() ? member.direction_label : member.centre_label) = graph.new_class_label();
+    return member;
+}
+
+g_node &drag_ties::position_source() {
+    if (geometry.is_set_node() && !record.origin_point)
+        record.origin_point = &make_member(std::make_unique<solve_point>(vector2{}));
+    return record.origin_point ? *record.origin_point : geometry;
+}
+
+g_node &drag_ties::direction_source() {
+    if (!geometry.is_set_node())
+        return geometry;
+    for (g_node *member : geometry.member_list()->members<g_node>())
+        if (!record.direction_source && member->is_line() && !member->is_plainly_fixed() &&
+            member->direction_label != 0)
+            record.direction_source = member;
+    if (!record.direction_source)
+        record.direction_source = &make_member(std::make_unique<solve_line>(vector2{}, vector2{1.0, 0.0}));
+    return *record.direction_source;
+}
+
 g_node &drag_ties::make_line_handle() {
-    g_node &handle =
-        make_handle(std::make_unique<solve_line>(geometry.shape->position(), geometry.shape->direction()));
+    const solve_geometry &directed = *direction_source().shape;
+    g_node &handle = make_handle(std::make_unique<solve_line>(directed.position(), directed.direction()));
     handle.drag->role = DRAG_TIE_JOINED;
     return handle;
 }
 
 g_node &drag_ties::make_point_handle() {
-    const vector2 place = point_handle_place(*geometry.shape, record.type);
+    const vector2 place = point_handle_place(*position_source().shape, record.type);
     record.position_handle = &make_handle(std::make_unique<solve_point>(place));
     return *record.position_handle;
 }
 
 d_node &drag_ties::tie(g_node &handle, dimension_type_code type) {
-    return *geometry.add_internal_d(handle, type, graph.internal_d_list, nullptr, false);
+    g_node &tied = type == GRX_PARALLEL ? direction_source() : position_source();
+    return *tied.add_internal_d(handle, type, graph.internal_d_list, nullptr, false);
 }
 
 void drag_ties::tie_at_handle_parameter(g_node &handle) {
@@ -113,7 +133,13 @@ void drag_ties::tie_to_point_handle() {
         tie_at_handle_parameter(handle);
         return;
     }
-    handle.centre_label = geometry.centre_label;
+    handle.centre_label = position_source().centre_label;
+    if (position_source().is_point()) {
+        handle.rigid_label = position_source().rigid_label;
+        handle.drag->role = DRAG_TIE_JOINED;
+        tie(handle, GRX_COINCIDENT);
+        return;
+    }
     if (centre_fixed_by_links())
         return;
     if (geometry.is_circle_kind())
@@ -135,13 +161,13 @@ void drag_ties::tie_to_direction_handle(bool with_labels) {
     tie(handle, GRX_PARALLEL);
     if (with_labels) {
         handle.rigid_label = graph.new_rigid_label();
-        handle.direction_label = geometry.direction_label;
+        handle.direction_label = direction_source().direction_label;
     }
 }
 
 void drag_ties::make_drag_radius() {
     const std::optional<double> present = geometry.dragged_radius(record.type);
-    if (!present)
+    if (!present || geometry.in_rigid_set())
         return;
     const dimension_type_code type = drag_radius_type(record.type);
     record.radius =
@@ -168,20 +194,33 @@ d_node *drag_ties::direction_handle_link() const {
 }
 
 bool drag_ties::centre_fixed_by_links() const {
-    return reaches(
-        geometry, [](const d_node &connection) { return connection.has_aspect(ASPECT_POSITION); },
-        [](const g_node &found) {
-            return is_fixed_application_geometry(found) && found.record_code() == DRAG_RECORD_NONE;
-        });
+    visited_set<g_node> reached;
+    spread_over_links(geometry, link_scope::enabled, reached,
+                      [](const link_end &end) { return end.dimension()->has_aspect(ASPECT_POSITION); });
+    return std::ranges::any_of(reached, [](const g_node *found) {
+        return is_fixed_application_geometry(*found) && found->record_code() == DRAG_RECORD_NONE;
+    });
 }
 
 bool drag_ties::direction_fixed_by_links() const {
-    return reaches(
-        geometry,
-        [](const d_node &connection) {
-            return connection.is_angular_type() || connection.is_identity_link();
-        },
-        is_fixed_application_geometry);
+    visited_set<g_node> reached;
+    reached.insert(&geometry);
+    for (int next = 0; next < reached.size(); ++next) {
+        g_node &turned = *reached[next];
+        if (is_fixed_application_geometry(turned))
+            return true;
+        for (const link_end *end : turned.links.enabled())
+            if (end->dimension()->is_angular_type() || end->dimension()->is_identity_link())
+                reached.insert(end->far_node());
+        // All members of a set turn alike.
+        if (turned.owning_set() && turned.has_direction())
+            reached.insert(turned.owning_set());
+        if (const set_node *set = as_set(&turned))
+            for (g_node *member : set->joined())
+                if (member->has_direction())
+                    reached.insert(member);
+    }
+    return false;
 }
 
 } // namespace sketch_solver

@@ -25,6 +25,9 @@ public:
     drag_record &record;
     graph_contents &graph;
 
+    /// What the position handle holds: the geometry, or for a set a point of it that is made for the purpose.
+    g_node &position_source();
+
     /// Makes the position handle a point.
     g_node &make_point_handle();
     void tie_to_point_handle();
@@ -50,6 +53,8 @@ public:
 private:
     g_node &make_handle(std::unique_ptr<solve_geometry> shape);
     g_node &make_line_handle();
+    g_node &make_member(std::unique_ptr<solve_geometry> shape);
+    g_node &direction_source();
     d_node &tie(g_node &handle, dimension_type_code type);
     void tie_at_handle_parameter(g_node &handle);
 };

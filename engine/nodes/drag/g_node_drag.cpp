@@ -11,29 +11,49 @@
 #include <algorithm>
 #include <deque>
 
-// not handled yet: dragging sets and their members
-
 namespace sketch_solver {
 namespace {
+
+void hold_set(drag_ties &ties) {
+    if (ties.record.type == GRX_DT_TRANSLATION) {
+        ties.tie_to_point_handle();
+    } else if (ties.geometry.is_fixed()) {
+        // Fixed as a whole, it could not even turn about its fixed member.
+        if (!ties.direction_fixed_by_links())
+            ties.tie_to_direction_handle(true);
+        ties.add_drag_constraint(ties.position_source());
+    } else {
+        ties.geometry.fix_state = FIX_FIXED;
+    }
+}
 
 /// The strictest hold on a geometry that moves by a transform. The relaxation loosens it as far as it must.
 void hold_for_motion(drag_ties &ties) {
     g_node &geometry = ties.geometry;
     const drag_type type = ties.record.type;
     switch (geometry.kind()) {
+    case GRX_SET:
+    case GRX_SCALABLE_SET:
+        hold_set(ties);
+        break;
     case GRX_POINT:
-        geometry.fix_state = FIX_FIXED;
+        if (geometry.containing_set())
+            ties.tie_to_point_handle();
+        else
+            geometry.fix_state = FIX_FIXED;
         break;
     case GRX_LINE:
         if (type == GRX_DT_TRANSLATION) {
             ties.tie_to_point_handle();
             ties.record.role = DRAG_TIE_JOINED;
+        } else if (geometry.containing_set()) {
+            ties.tie_to_line_handle();
         } else {
             geometry.fix_state = FIX_FIXED;
         }
         break;
     case GRX_CIRCLE:
-        if (type == GRX_DT_GENERAL_AND_RADIUS)
+        if (type == GRX_DT_GENERAL_AND_RADIUS && !geometry.containing_set())
             geometry.fix_state = FIX_FIXED;
         else
             ties.tie_to_point_handle();
@@ -107,13 +127,18 @@ void move_glued_geometry(g_node &geometry, const transform &motion, bool is_list
 }
 
 void apply_motion(g_node &geometry, drag_type type, const transform &motion, bool is_listed) {
+    // A member never moves alone. In a set that is held the drag moves all, as it would a fixed point.
+    g_node *set = geometry.containing_set();
+    if (set && is_listed && set->is_plainly_fixed_or_frozen())
+        return set->apply_drag(type, motion, std::nullopt, false);
+
     const transform before = geometry.shape->selected_transform();
-    if (!geometry.record_node() && !geometry.record_partner())
+    if (!set && !geometry.record_node() && !geometry.record_partner())
         move_glued_geometry(geometry, motion, is_listed);
     geometry.set_transform_for_mode(motion);
     place_drag_handles(geometry, type);
     // With a position handle only the handles move; solving lets the geometry follow as far as it can.
-    if (geometry.record_node())
+    if (geometry.record_node() || set)
         geometry.set_transform_for_mode(before);
     geometry.mark_scale_dependent();
 }
@@ -138,13 +163,13 @@ drag_record &g_node::make_drag_record() {
 
 std::optional<double> g_node::dragged_radius(::sketch_solver::drag_type type) const {
     const bool is_circle_radius = drag_radius_type(type) == GRX_RADIUS;
-    if (!changes_radius(type) || kind() != (is_circle_radius ? GRX_CIRCLE : GRX_ELLIPSE))
+    if (!changes_radius(type) || !(is_circle_radius ? is_circle_kind() : kind() == GRX_ELLIPSE))
         return std::nullopt;
     return radius_value_of(drag_radius_type(type), *shape);
 }
 
 void g_node::set_dragged_radius(::sketch_solver::drag_type type, double value) {
-    if (!dragged_radius(type) || !at_least_resolution(value))
+    if (!dragged_radius(type) || !at_least_resolution(value) || source_node()->owning_set())
         return;
     if (type == GRX_DT_MAJOR_RADIUS)
         shape->set_ellipse_major_radius(value);
@@ -161,7 +186,7 @@ void g_node::prepare_direction_handle(drag_record_code code) {
     ties.record.code = code;
     // A second hold on the direction would be in the way, and the place would be given up before it.
     if (ties.record.type == GRX_DT_TRANSLATION &&
-        is_kind(GRX_LINE, GRX_ELLIPSE, GRX_PARAMETRIC, GRX_SPLINE) && !is_held() &&
+        (is_kind(GRX_LINE, GRX_ELLIPSE, GRX_PARAMETRIC, GRX_SPLINE) || is_set_node()) && !is_held() &&
         !ties.direction_fixed_by_links())
         ties.tie_to_direction_handle(false);
 }
@@ -211,6 +236,9 @@ void g_node::spread_drag_level(int level, g_node &origin) {
         }
         if (g_node *set = geometry->containing_set())
             waiting.emplace_front(set, reached);
+        if (const node_list *members = geometry->member_list())
+            for (g_node *member : members->members<g_node>())
+                waiting.emplace_front(member, reached);
     }
 }
 

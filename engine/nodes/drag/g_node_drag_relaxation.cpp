@@ -30,12 +30,16 @@ public:
 
         switch (geometry.kind()) {
         case GRX_POINT:
-            return was_fixed ? release_point() : relax_drag_constraint();
+            return was_fixed || untie_point() ? release_point() : relax_drag_constraint();
         case GRX_LINE:
             if (record.type == GRX_DT_TRANSLATION)
                 return relax_line_translation();
             return record.type == GRX_DT_OLD_GENERAL ? relax_line_pivot(was_fixed) : relax_line(was_fixed);
+        case GRX_SET:
+        case GRX_SCALABLE_SET:
+            return relax_set(was_fixed);
         case GRX_CIRCLE:
+        case GRX_CIRCLE_IN_SET:
         case GRX_ELLIPSE:
             return was_fixed ? release_circle() : relax_centred();
         case GRX_PARAMETRIC:
@@ -52,9 +56,35 @@ private:
 
     drag_relaxation release_point() {
         if (!is_first_)
-            return DRAG_FULLY_RELAXED;
-        add_drag_constraint(geometry);
+            return record.position_handle ? retire_handle() : DRAG_FULLY_RELAXED;
+        add_drag_constraint(position_source());
         return DRAG_RELAXED;
+    }
+
+    /// A point of a set is not fixed for a drag, but tied to a handle. False when that tie is not in the way.
+    bool untie_point() {
+        d_node *coincident = handle_link_of_type(GRX_COINCIDENT);
+        if (!coincident)
+            return false;
+        erase(*coincident);
+        record.position_handle->rigid_label = graph.new_rigid_label();
+        return true;
+    }
+
+    /// The place gives way before the direction.
+    drag_relaxation relax_set(bool was_fixed) {
+        if (was_fixed && record.type == GRX_DT_OLD_GENERAL)
+            return DRAG_FULLY_RELAXED;
+        if (was_fixed) {
+            if (!direction_fixed_by_links())
+                tie_to_direction_handle(true);
+            if (is_first_)
+                add_drag_constraint(position_source());
+            return DRAG_RELAXED;
+        }
+        if (untie_point())
+            return release_point();
+        return handle_link_of_type(GRX_DISTANCE) ? relax_drag_constraint() : relax_direction();
     }
 
     drag_relaxation release_circle() {
@@ -91,7 +121,7 @@ private:
             return DRAG_NOTHING_TO_RELAX;
         radius->first_end->disable_link();
         radius->set_state(UNKNOWN);
-        refile(*radius->first_end->owner_node());
+        refile(*radius->first_end->node_or_set());
         return DRAG_FULLY_RELAXED;
     }
 
@@ -148,8 +178,24 @@ private:
         if (!parallel)
             return DRAG_NOTHING_TO_RELAX;
         erase(*parallel);
+        g_node &line_handle = *record.position_handle;
         retire_handle();
+        if (const link_end *used = line_handle.links.first())
+            keep_place_only(*used->dimension());
         return try_place_alone();
+    }
+
+    /// A proxy had taken over the direction, and the line has been planned to lie on its handle. From now on
+    /// the two need not be parallel, so a point has to do.
+    void keep_place_only(d_node &coincident) {
+        g_node &point = make_point_handle();
+        point.rigid_label = graph.new_rigid_label();
+        point.centre_label = graph.new_class_label();
+        coincident.move_second_end(point);
+        coincident.set_like_geometry_flag();
+        coincident.record_chirality();
+        coincident.place();
+        geometry.orientation = geometry.record_local_sides(nullptr);
     }
 
     drag_relaxation relax_line_translation() {

@@ -19,9 +19,9 @@ bool is_concentric_cluster_step(const link_end &end) {
 
 bool is_direction_step(const link_end &end) {
     const d_node &connection = *end.dimension();
-    // not handled yet: a computed connection that implies a right angle is a step too
     return (connection.type == GRX_PARALLEL || connection.type == GRX_PERPENDICULAR) &&
-           (end.is_enabled() || connection.is_out_of_play()) && !connection.computes_value();
+           (end.is_enabled() || connection.is_out_of_play()) &&
+           (!connection.computes_value() || connection.is_implied_perpendicular());
 }
 
 /// Adds the direction network of `line` to `reached`, and answers whether it met a node that was there

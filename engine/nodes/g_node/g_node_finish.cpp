@@ -2,10 +2,12 @@
 
 #include "engine/nodes/g_node/g_node.h"
 
+#include "engine/graph/computed_d_node.h"
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/r_node.h"
 #include "engine/graph/value_linked_d_nodes.h"
 #include "engine/nodes/curves/curve_dependences.h"
+#include "engine/nodes/planning/local_solving.h"
 #include "engine/numeric/cluster/placement_by_connections.h"
 #include "engine/placement/geometry/geometry_moves.h"
 #include "engine/placement/geometry/geometry_tests.h"
@@ -178,6 +180,47 @@ placement_level place_by(g_node &geometry, const ptr_stack<link_end> &ends, bool
     }
 }
 
+/// The anchor of a scalable set cannot be placed at the size that the set has. Where a drag moves it, the
+/// size gives way as little as it must; elsewhere it is let go.
+bool relax_scale_distance(g_node &anchor, computed_d_node &size, const finish_options &options) {
+    if (!anchor.is_scale_dependent()) {
+        size.release();
+        return anchor.finish_solution(options);
+    }
+
+    const transform start = anchor.shape->selected_transform();
+    const auto can_be_placed = [&] {
+        return anchor.finish_solution({.follow = options.follow, .test_only = true});
+    };
+    link_end &own_end = size.first_end_node() == &anchor ? *size.first_end : *size.second_end();
+    // The order of the links is that in which their sides were recorded.
+    const link_stack in_order = copy_of_links(anchor);
+    double unreachable = size.value();
+    own_end.disable_link();
+    const std::optional<double> without = can_be_placed() ? size.measure(false) : std::nullopt;
+    anchor.shape->set_current_transform(start);
+    for (link_end *end : in_order.top_down()) {
+        end->disable_link();
+        end->enable_link();
+    }
+    if (!without)
+        return false;
+
+    constexpr int most_halvings = 30;
+    const double close_enough = 1e-5 * unreachable;
+    double reachable = std::abs(*without);
+    for (int halving = 0; halving < most_halvings && std::abs(unreachable - reachable) > close_enough;
+         ++halving) {
+        size.stored_value = 0.5 * (reachable + unreachable);
+        (can_be_placed() ? reachable : unreachable) = *size.stored_value;
+        anchor.shape->set_current_transform(start);
+    }
+    size.stored_value = reachable;
+    const bool placed = anchor.finish_solution(options);
+    size.stored_value.reset();
+    return placed;
+}
+
 } // namespace
 
 bool g_node::finish_solution(const finish_options &options) {
@@ -198,7 +241,11 @@ bool g_node::finish_solution(const finish_options &options) {
     if (options.test_only)
         return level != LEVEL_NOT_PLACED;
 
-    // not handled yet: a failure is tried again with a relaxed distance inside a scalable set
+    if (computed_d_node *size = level == LEVEL_NOT_PLACED ? find_scale_distance(*this) : nullptr;
+        size && !size->stored_value) {
+        shape->set_current_transform(start);
+        return relax_scale_distance(*this, *size, options);
+    }
     lower_mode_word(level);
     if (level == LEVEL_NOT_PLACED)
         return false;

@@ -41,6 +41,7 @@ private:
         radius_link,
         computed_target,
         placed_member,
+        set_member,
         // Those of a value node.
         shared_first_end,
         shared_second_end,
@@ -59,6 +60,7 @@ private:
         link_end *current = nullptr; ///< the end that an offer in two parts is about
         int owned_index = 0;
         std::size_t member_index = 0;
+        node *next_member = nullptr; ///< of a set
     };
 
     void arrive(arrival at) {
@@ -67,7 +69,7 @@ private:
             if (walker.enter(geometry) && at.incoming && walker.enter_value_node(*at.incoming))
                 frames.push_back({at, offer::shared_first_end, {shared->value_links, link_scope::all}});
         } else if (walker.enter(geometry) && walker.visit_node(geometry)) {
-            // not handled yet: set members, offset curves, equation terms, and the sources of attached radii
+            // not handled yet: offset curves, equation terms, and the sources of attached radii
             frames.push_back({at, offer::link, {geometry.links, link_scope::all}});
         } else {
             walker.leave_node(geometry, at.incoming);
@@ -116,8 +118,11 @@ private:
         case offer::placed_member:
             if (const auto ends = geometry.member_links(); top.member_index < ends.size())
                 return {ends[top.member_index++]->owner_node()};
-            top.next = offer::none;
+            top.next = offer::set_member;
+            top.next_member = geometry.is_set_node() ? geometry.member_list()->first() : nullptr;
             return {};
+        case offer::set_member:
+            return offer_set_member(top);
         case offer::shared_first_end:
             return offer_shared_connection(top);
         case offer::shared_second_end:
@@ -169,6 +174,15 @@ private:
                 return {walker.computed_target(*end)};
         top.next = offer::placed_member;
         return {};
+    }
+
+    static arrival offer_set_member(frame &top) {
+        node *member = top.next_member;
+        if (member)
+            top.next_member = member->owner()->after(*member);
+        else
+            top.next = offer::none;
+        return {static_cast<g_node *>(member)};
     }
 
     arrival offer_shared_connection(frame &top) {

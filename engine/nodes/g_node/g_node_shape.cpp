@@ -86,7 +86,7 @@ void g_node::refresh_identity_group(hand_over occasion) {
         earlier_places = std::make_unique<undo_memory<application_place>>(present);
     // What the application has moved in the meantime only has the solver's motion taken back.
     const std::optional<application_place> earlier = earlier_places->exchange(occasion, present);
-    if (earlier && is_basic_kind() && leads_to(motion, present, *earlier))
+    if (earlier && (is_basic_kind() || is_circle_kind()) && leads_to(motion, present, *earlier))
         restore_application_place(*shape, *earlier);
     else if (!shape->is_back_at_raw_values())
         report_solved_geometry(*shape, false);

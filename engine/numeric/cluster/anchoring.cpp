@@ -76,6 +76,8 @@ bool anchor_radius(numeric_cluster &cluster) {
         if (geometry.is_circle_kind() && geometry.freedoms_left() == kind_freedoms(GRX_CIRCLE) &&
             anchor_if_free(record, COMPONENT_RADIUS))
             return true;
+        if (geometry.kind() == GRX_SCALABLE_SET && anchor_if_free(record, COMPONENT_SET_SCALE))
+            return true;
         if (geometry.kind() == GRX_ELLIPSE && (anchor_if_free(record, COMPONENT_MAJOR_RADIUS) ||
                                                anchor_if_free(record, COMPONENT_MINOR_RADIUS)))
             return true;
@@ -148,8 +150,9 @@ bool fix_lone_ellipse_or_curve(numeric_cluster &cluster, member_record &curve) {
 void anchor_rigid_motion(numeric_cluster &cluster) {
     if (!cluster.referred.empty() || cluster.is_local())
         return;
-    const auto placed = std::ranges::find_if(
-        cluster.members, [](const member_record &record) { return record.node->has_position_kind(); });
+    const auto placed = std::ranges::find_if(cluster.members, [](const member_record &record) {
+        return record.node->has_position_kind() || record.node->is_set_node();
+    });
     if (placed != cluster.members.end()) {
         anchor(*placed, COMPONENT_X);
         anchor(*placed, COMPONENT_Y);

@@ -77,12 +77,11 @@ bool cluster_builder::build(equation_walk walk, bool hold_lone_curve) {
     return true;
 }
 
-// not handled yet: sets, patterns, and values that are variables
+// not handled yet: patterns, and values that are variables
 bool cluster_builder::is_handled() const {
     const auto is_handled_geometry = [](const member_record &record) {
         const g_node &geometry = *record.node;
-        return (geometry.is_basic_kind() || geometry.is_ellipse_like() || geometry.is_auxiliary_node()) &&
-               !geometry.containing_set();
+        return geometry.is_simple_kind() || geometry.is_set_node() || geometry.is_auxiliary_node();
     };
     const auto has_variable = [](const constraint_record &record) {
         return record.connection->value_end != nullptr;

@@ -5,6 +5,7 @@
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/sets/set_node.h"
 #include "engine/numeric/analysis/over_definition.h"
 #include "engine/numeric/analysis/redundancy_analysis.h"
 #include "engine/numeric/cluster/cluster_builder.h"
@@ -32,10 +33,11 @@ bool is_unsolvable_dependence(const constraint_record &record) {
 }
 
 /// Whether the cluster is nothing for the numeric solver, whatever its equations would say.
-// not handled yet: the tests on sets and inequalities; the build refuses all of those
+// not handled yet: the tests on inequalities; the build refuses those
 bool reject(const numeric_cluster &cluster) {
     const auto is_unresolvable = [](const member_record &record) {
-        return record.node->status == NOT_RESOLVABLE;
+        const set_node *set = as_set(record.node);
+        return record.node->status == NOT_RESOLVABLE || (set && !set->can_join_cluster());
     };
     const auto is_contradictory = [](const constraint_record &record) {
         return record.connection->is_d_node() && record.connection->state == NOT_RESOLVABLE;

@@ -1,6 +1,7 @@
 #include "engine/base/evaluation_mode.h"
 #include "engine/graph/d_node.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/sets/set_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 
 #include <algorithm>
@@ -39,6 +40,8 @@ void member_record::init(int code) {
 }
 
 void member_record::set_reference_point() {
+    if (const set_node *set = as_set(node))
+        vars.reference_point = set->centre();
     if (!node->is_ellipse_like())
         return;
     const solve_geometry &base = node->shape->underlying_geometry();
@@ -86,6 +89,7 @@ void numeric_cluster::prepare_image_records(const connector &connection) {
         member_record &image = images.emplace_front(geometry);
         prepare_record(image, 0, centre);
         image.own_code = 0;
+        image.set_reference_point();
     };
     if (const d_node *dimension = connection.as_d_node()) {
         prepare(dimension->first_end_node());

@@ -2,6 +2,7 @@
 #include "engine/base/resolution_context.h"
 #include "engine/curves/curve_handle.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/sets/set_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_extent.h"
@@ -61,12 +62,19 @@ void bring_forward(std::vector<member_record> &members, std::size_t place, doubl
 void numeric_cluster::set_scale() {
     std::vector<const g_node *> geometries;
     geometries.reserve(referred.size() + members.size());
+    const auto add = [&geometries](g_node &geometry) {
+        geometries.push_back(&geometry);
+        if (const node_list *inside = geometry.member_list())
+            for (g_node *member : inside->members<g_node>())
+                if (!member->source_node()->is_temporary())
+                    geometries.push_back(member);
+    };
     for (const member_record &record : std::views::reverse(referred))
-        geometries.push_back(record.node);
+        add(*record.node);
     for (const member_record &record : members)
-        geometries.push_back(record.node);
+        add(*record.node);
 
-    // not handled yet: the extent of sets and of variables
+    // not handled yet: the extent of variables
     bounding_box box;
     int positions = 0;
     for (const g_node *geometry : geometries) {
@@ -101,7 +109,9 @@ void numeric_cluster::set_scale() {
 void numeric_cluster::order_members() {
     using measure = std::optional<double>;
     if (referred.empty() && members.size() > 1) {
-        bring_forward(members, 0, 0.0, [&](const g_node &geometry) {
+        bring_forward(members, 0, 0.0, [&](g_node &geometry) {
+            if (const set_node *set = as_set(&geometry))
+                return measure((set->centre() - centre).length());
             return geometry.has_position_kind() ? measure(distance_to_geometry(centre, *geometry.shape))
                                                 : std::nullopt;
         });

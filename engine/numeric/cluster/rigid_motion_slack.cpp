@@ -22,7 +22,7 @@ int rigid_motion_count(const numeric_cluster &cluster) {
         if (geometry.is_auxiliary_node())
             continue;
         const int label = geometry.is_line() ? geometry.direction_label : geometry.centre_label;
-        if (geometry.is_ellipse_like())
+        if (geometry.is_ellipse_like() || geometry.is_set_node())
             is_one_class = false;
         else if (first_label == 0)
             first_label = label;

@@ -4,6 +4,7 @@
 #include "engine/base/resolution_context.h"
 #include "engine/graph/d_node.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/sets/set_node.h"
 #include "engine/numeric/cluster/aspect_paths.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/placement/geometry/geometry_moves.h"
@@ -21,8 +22,15 @@
 namespace sketch_solver {
 namespace {
 
+void bring_onto(g_node &copy, const g_node &original) {
+    if (set_node *set = as_set(&copy))
+        set->place_at(original.current_transform());
+    else
+        make_identical(*copy.shape, *original.shape, SAME_LEFT);
+}
+
 void make_alias(member_record &copy, const member_record &original) {
-    make_identical(*copy.node->shape, *original.node->shape, SAME_LEFT);
+    bring_onto(*copy.node, *original.node);
     copy.alias = original.own_code;
     copy.columns.fill(original.sharing_code());
 }
@@ -85,7 +93,7 @@ public:
 
     /// Takes the records in order: each receives from those before it, and is then a source itself.
     void add(member_record &record) {
-        if (record.node->is_auxiliary_node())
+        if (record.node->is_auxiliary_node() || record.node->is_set_node())
             return;
         const std::array<shared_label, label_kinds> labels = labels_of(record);
         std::vector<const member_record *> related;
@@ -278,7 +286,6 @@ void identify_duplicates(numeric_cluster &cluster) {
         identify_repeated_constraints(cluster);
 }
 
-// not handled yet: sharing the rotation of a set with what its members are parallel to
 void share_components(numeric_cluster &cluster) {
     label_sharing sharing(cluster);
     for (member_record &record : cluster.referred)
@@ -290,8 +297,7 @@ void share_components(numeric_cluster &cluster) {
 void sync_aliases(numeric_cluster &cluster) {
     for (const member_record &record : cluster.members)
         if (record.alias != 0)
-            make_identical(*record.node->shape, *cluster.record_by_code(record.alias)->node->shape,
-                           SAME_LEFT);
+            bring_onto(*record.node, *cluster.record_by_code(record.alias)->node);
 }
 
 } // namespace sketch_solver

@@ -4,6 +4,7 @@
 #include "engine/graph/d_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/numeric/equations/set_transfer.h"
 #include "engine/numeric/linear/dense_matrix.h"
 #include "engine/numeric/linear/sparse_matrix.h"
 
@@ -22,10 +23,21 @@ struct free_component {
     double step_bound;
 };
 
-/// Both orders of derivatives reach the columns through this alone.
-// not handled yet: a member of a set, each component of which depends on several unknowns of `record`
+/// Each component of a member depends on several unknowns of its set.
 template <class Action>
-void for_each_free_component(const row_geometry &geometry, Action action) {
+void for_each_set_component(const row_geometry &member, Action action) {
+    const member_record &record = member.record;
+    geometry_vars set = record.vars;
+    set.init_var_scales();
+    for (const auto &[index, component, rate] : transfer_to_set(member, set))
+        if (record.has_component(component) && record.columns[component] >= 0 &&
+            !var_fixed(record, component))
+            action(free_component{static_cast<std::size_t>(index), record.columns[component],
+                                  rate * record.rate(component), set.step_bound[component]});
+}
+
+template <class Action>
+void for_each_own_component(const row_geometry &geometry, Action action) {
     const member_record &record = geometry.record;
     for (int component = 0; component < record.roles.count; ++component) {
         const int column = var_column(record, component);
@@ -34,6 +46,15 @@ void for_each_free_component(const row_geometry &geometry, Action action) {
         const auto index = static_cast<std::size_t>(record.roles.skipped + component);
         action(free_component{index, column, record.rate(component), geometry.step_bound[index]});
     }
+}
+
+/// Both orders of derivatives reach the columns through this alone.
+template <class Action>
+void for_each_free_component(const row_geometry &geometry, Action action) {
+    if (geometry.record.node->is_set_node())
+        for_each_set_component(geometry, action);
+    else
+        for_each_own_component(geometry, action);
     if (geometry.parameter_column >= 0)
         action(free_component{COMPONENT_PARAMETER, geometry.parameter_column, 1.0 / geometry.parameter_scale,
                               geometry.step_bound[COMPONENT_PARAMETER]});

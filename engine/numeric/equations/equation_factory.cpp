@@ -22,9 +22,8 @@ namespace sketch_solver {
 namespace {
 
 bool has_equations(const g_node &geometry) {
-    // not handled yet: patterns, sets and their members
-    return (geometry.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE) || geometry.is_ellipse_like()) &&
-           !geometry.containing_set();
+    // not handled yet: patterns
+    return geometry.is_simple_kind();
 }
 
 bool is_fixed_link(const d_node &connection) {
@@ -115,13 +114,15 @@ bool equation_factory::serve_hub(d_node &spoke, equation_list &list) {
     return true;
 }
 
-bool equation_factory::is_left_to_shared_unknowns(const d_node &connection) const {
+bool equation_factory::is_left_to_shared_unknowns(const d_node &connection) {
     const g_node &first = *connection.first_end_node();
     const g_node &second = *connection.second_end_node();
     if (connection.computes_value() && cluster.record_of(&first) == cluster.record_of(&second))
         return true;
     if (walk == equation_walk::cluster)
         return false;
+    if (ends_on_set(connection))
+        return !alignments.says_something_new(connection);
     if (first.is_ellipse_like() || second.is_ellipse_like())
         return curves_share_unknowns(connection);
     switch (connection.type) {
@@ -157,9 +158,19 @@ bool equation_factory::curves_share_unknowns(const d_node &connection) const {
     }
 }
 
+/// Or on a circle that has left its set, and has no radius to share either.
+bool equation_factory::ends_on_set(const d_node &connection) const {
+    const bool is_about_radius = connection.type == GRX_EQUAL_RADIUS || connection.is_identity_link();
+    return std::ranges::any_of(std::array{connection.first_end_node(), connection.second_end_node()},
+                               [&](const g_node *end) {
+                                   return cluster.record_of(end)->node->is_set_node() ||
+                                          (is_about_radius && end->kind() == GRX_CIRCLE_IN_SET);
+                               });
+}
+
 /// One for each freedom that the connection takes, but none for components that are one unknown already.
 int equation_factory::rows_of(const d_node &connection) const {
-    if (walk == equation_walk::cluster || !makes_components_equal(connection))
+    if (walk == equation_walk::cluster || !makes_components_equal(connection) || ends_on_set(connection))
         return connection.freedoms_taken;
     const member_record &first = *cluster.record_of(connection.first_end_node());
     const member_record &second = *cluster.record_of(connection.second_end_node());

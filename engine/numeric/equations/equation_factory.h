@@ -2,6 +2,7 @@
 
 #include "engine/graph/d_node.h"
 #include "engine/graph/visit_mark.h"
+#include "engine/numeric/equations/set_alignments.h"
 
 namespace sketch_solver {
 
@@ -32,7 +33,8 @@ private:
     bool serve_radius(r_node &radius, equation_list &list);
     bool serve_hub(d_node &spoke, equation_list &list);
 
-    bool is_left_to_shared_unknowns(const d_node &connection) const;
+    bool is_left_to_shared_unknowns(const d_node &connection);
+    bool ends_on_set(const d_node &connection) const;
     bool curves_share_unknowns(const d_node &connection) const;
     int rows_of(const d_node &connection) const;
     equation *create_equation(d_node &connection, equation_list &list);
@@ -42,6 +44,7 @@ private:
     const equation_walk walk;
     const bool has_lines;
     visited_set<node> served_hubs;
+    set_alignments alignments{cluster};
     /// The coincidences of the contact points that have their equation.
     visited_set<d_node> contact_coincidences;
 };

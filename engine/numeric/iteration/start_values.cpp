@@ -34,12 +34,15 @@ void start_values::save(numeric_cluster &cluster) {
             member->save_unknowns(of_equations);
 }
 
-// not handled yet: the members of a set, and variables
+// not handled yet: variables
 void start_values::save_geometry(g_node &geometry) {
     if (value_node *shared = geometry.as_value_node())
         of_nodes.keep(shared->value);
     if (!geometry.is_auxiliary_node())
         shape_places.push_back({geometry.shape.get(), geometry.shape->selected_transform()});
+    if (const node_list *members = geometry.member_list())
+        for (g_node *member : members->members<g_node>())
+            save_geometry(*member);
 }
 
 void start_values::restore(numeric_cluster &cluster) const {

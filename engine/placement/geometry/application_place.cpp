@@ -67,6 +67,7 @@ application_place read_application_place(const solve_geometry &shape) {
         frustum::line_direction(&place.direction, application);
         break;
     case GRX_CIRCLE:
+    case GRX_CIRCLE_IN_SET:
         frustum::circle_center(&place.position, application);
         place.radius = frustum::circle_radius(application);
         break;

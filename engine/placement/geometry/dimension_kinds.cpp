@@ -93,7 +93,8 @@ bool equal_distance_pair_allowed(const solve_geometry &from, const solve_geometr
     const auto [lower, higher] = std::minmax(from.kind, to.kind);
     if (is_offset_kind(higher))
         return same_offset_base(from, to);
-    return higher <= GRX_CIRCLE && (lower == GRX_POINT || lower == higher);
+    return (higher <= GRX_CIRCLE || is_circular_kind(higher)) &&
+           (lower == GRX_POINT || are_like_kinds(lower, higher));
 }
 
 } // namespace sketch_solver

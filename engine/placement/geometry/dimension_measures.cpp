@@ -24,12 +24,13 @@ bool is_free_form(const solve_geometry &shape) {
 }
 
 bool is_set_or_pattern(const solve_geometry &shape) {
-    return shape.kind == GRX_SET || shape.kind == GRX_LINEAR_PATTERN || shape.kind == GRX_CIRCULAR_PATTERN;
+    return shape.kind == GRX_SET || shape.kind == GRX_SCALABLE_SET || shape.kind == GRX_LINEAR_PATTERN ||
+           shape.kind == GRX_CIRCULAR_PATTERN;
 }
 
 bool are_coincident_circles(dimension_type_code type, const solve_geometry &first,
                             const solve_geometry &second) {
-    return type == GRX_COINCIDENT && first.kind == second.kind && is_circular_kind(first);
+    return type == GRX_COINCIDENT && is_circular_kind(first) && is_circular_kind(second);
 }
 
 double position_distance(const solve_geometry &first, const solve_geometry &second) {
@@ -96,6 +97,8 @@ int connection_equation_count(const solve_geometry &first, const solve_geometry 
         return first.folded_kind() == GRX_ELLIPSE ? 3 : 2;
     case GRX_COINCIDENT:
         // Coincident lines also get a parallelism, which takes the second freedom.
+        if (is_circular_kind(first) && is_circular_kind(second))
+            return kind_freedoms(GRX_CIRCLE);
         return first.kind == second.kind && first.kind != GRX_LINE ? kind_freedoms(first) : 1;
     default:
         return 1;

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "engine/base/small_array.h"
+
+namespace sketch_solver {
+
+struct geometry_vars;
+
+/// By how much a component of a member changes with one component of its set, both as they are.
+struct transfer_entry {
+    int member_component;
+    int set_component;
+    double rate;
+};
+
+/// The entries that are not zero by their nature, those of the scale included.
+small_array<transfer_entry, 12> transfer_to_set(const geometry_vars &member, const geometry_vars &set);
+
+} // namespace sketch_solver

@@ -1,0 +1,61 @@
+#include "tests/support/sketch_sets.h"
+
+#include "tests/support/measures.h"
+#include "tests/support/sketch.h"
+
+namespace sketch_solver::test {
+namespace {
+
+template <class Turn, class Map>
+figure mapped(figure shape, Turn turn, Map map, double scale) {
+    shape.position = map(shape.position);
+    shape.direction = turn(shape.direction);
+    for (vector2 &control : shape.control_points)
+        control = map(control);
+    shape.radius *= scale;
+    shape.minor_radius *= scale;
+    return shape;
+}
+
+} // namespace
+
+void note_place_in_set(geometry &member) {
+    if (!member.set)
+        return;
+    const figure &frame = *member.set;
+    const auto turn = [&](vector2 v) { return vector2{dot(frame.direction, v), cross(frame.direction, v)}; };
+    member.in_set = mapped(
+        member, turn, [&](vector2 point) { return turn(point - frame.position) / frame.radius; },
+        1.0 / frame.radius);
+}
+
+figure placed_in(const figure &frame, const figure &in_set) {
+    const auto turn = [&](vector2 v) {
+        return v.x * frame.direction - v.y * frame.direction.perpendicular();
+    };
+    return mapped(
+        in_set, turn, [&](vector2 point) { return frame.position + frame.radius * turn(point); },
+        frame.radius);
+}
+
+double departure_from_set(const geometry &member) {
+    const bool is_member = !member.erased && member.set && !member.set->erased;
+    return is_member ? difference(member, placed_in(*member.set, member.in_set)) : 0.0;
+}
+
+geometry &sketch::add_set(geometry_type_code kind, const std::vector<geometry *> &members, std::string name) {
+    geometry &set = add(empty_set(kind), std::move(name));
+    for (geometry *member : members)
+        move_to_set(*member, &set);
+    return set;
+}
+
+bool sketch::move_to_set(geometry &member, geometry *set) {
+    if (!engine_->move_to_set(member.handle, set ? set->handle : nullptr))
+        return false;
+    member.set = set;
+    note_place_in_set(member);
+    return true;
+}
+
+} // namespace sketch_solver::test
