@@ -17,6 +17,7 @@
 #include <cstdlib>
 #include <limits>
 #include <sstream>
+#include <vector>
 
 namespace sketch_solver::testing_host {
 namespace {
@@ -44,6 +45,11 @@ public:
         meddles_ = false;
         for (QEBQZModelH &model : models_)
             QEBQZCloseModel(model);
+        // A work set and its members hold each other, and no model erases one that was made outside it.
+        for (const QEBQZWorkSetH &work_set : work_sets_) {
+            work_set->SetProtection(0);
+            work_set.Erase();
+        }
         QEBQZModel::InterfaceCallback = QEBQZModel::DeduceConstraintCallback = nullptr;
         QEBQZModel::CreateCallback = QEBQZModel::EraseCallback = nullptr;
     }
@@ -174,7 +180,7 @@ private:
         else if (lot < 20)
             place(create<QEBQZCircleBd>());
         else if (lot < 21)
-            create<QEBQZWorkSet>();
+            work_sets_.push_back(create<QEBQZWorkSet>());
         else
             place(create<QEBQZEllipseBd>());
     }
@@ -549,6 +555,7 @@ private:
 
     QEBBaseUnknown host_object_;
     std::array<QEBQZElementH, 48> handles_;
+    std::vector<QEBQZWorkSetH> work_sets_;
     std::array<QEBQZModelH, 2> models_;
     std::array<std::optional<QEBQZEditor>, 2> editors_;
     std::optional<QEBQZEditor> spare_editor_;
