@@ -16,9 +16,11 @@ curve_point parameter_bound::point_record(const solve_geometry &curve, discontin
 
 curve_ref::curve_ref(const parameter_bound &corner, const solve_geometry &curve) {
     const curve_point from_below = corner.point_record(curve, GRX_DS_LOWER);
+    const curve_point from_above = corner.point_record(curve, GRX_DS_UPPER);
     point_ = from_below.point;
-    before_ = unit_vector(from_below.first);
-    after_ = unit_vector(corner.point_record(curve, GRX_DS_UPPER).first);
+    // A piece that comes to rest at the corner still has a direction. Without one, every line would touch.
+    before_ = unit_vector(from_below.has_tangent() ? from_below.first : -from_below.second);
+    after_ = unit_vector(from_above.has_tangent() ? from_above.first : from_above.second);
 }
 
 bool curve_ref::is_sharp() const {

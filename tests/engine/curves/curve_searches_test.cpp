@@ -61,6 +61,13 @@ TEST_F(curve_searches, a_corner_is_the_foot_of_its_whole_wedge_and_touches_its_w
         }
 }
 
+TEST_F(curve_searches, a_corner_at_which_a_piece_comes_to_rest_keeps_its_fan) {
+    const drawn_curve roof(bezier_chain({{-3, 0}, {-1, 2}, {0, 3}, {0, 3}, {1, 2}, {2, 1}, {3, 0}}));
+    const curve_ref ridge(*domain_of(roof).corner_at(1.0), roof);
+    EXPECT_TRUE(ridge.direction_inside({1, 0}));
+    EXPECT_FALSE(ridge.direction_inside({0, 1}));
+}
+
 TEST_F(curve_searches, a_search_passes_a_corner_that_is_no_solution) {
     const drawn_curve curve(lens());
     const track_point beyond = track_of(lens()).at(1.1);
