@@ -15,7 +15,8 @@ list(TRANSFORM listed REPLACE "::[^:]+$" "" OUTPUT_VARIABLE listed_classes)
 
 # Sets `entries` to the lines of a list that would cover the demangled `symbol`, and `is_listed`.
 function(look_up symbol)
-    if(symbol MATCHES "^(vtable|typeinfo|typeinfo name) for (.*)")
+    string(REGEX REPLACE "^(non-)?virtual thunk to " "" symbol "${symbol}")
+    if(symbol MATCHES "^(vtable|VTT|typeinfo|typeinfo name) for (.*)")
         set(entries "${CMAKE_MATCH_2}::*")
         list(FIND listed_classes "${CMAKE_MATCH_2}" at)
     else()

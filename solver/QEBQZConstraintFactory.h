@@ -12,10 +12,11 @@
 ///     Length                         line with ends   [line]                    measured along the second
 ///     Distance                       point or curve   point or curve
 ///     Distance                       no line          no line          line     measured along the third
-///     Angle                          directed         directed                  radians, from first to
-///     second Parallelism, Perpendicularity  directed         directed Concentricity                  round
-///     or point   round or point            not two points Coincidence                    point point or
-///     curve            in either order Coincidence                    curve            of the same kind
+///     Angle                          directed         directed                  radians, first to second
+///     Parallelism, Perpendicularity  directed         directed
+///     Concentricity                  round or point   round or point            not two points
+///     Coincidence                    point            point or curve            in either order
+///     Coincidence                    curve            of the same kind
 ///     Tangency                       curve            curve                     not two lines
 ///     MidPoint                       line with ends   point
 ///     RelimitBegin, RelimitEnd       curve            point                     that end follows the point

@@ -43,6 +43,7 @@ public:
 
     // Moving. What is tied to geometry that does not move with it takes only shifts and turns, and no
     // geometry takes a transformation that would break one of its constraints: that is E_INVALIDARG.
+    // Datum and composite curves take any transformation.
 
     /// Moves each geometry by its own transformation and solves from there. The arrays have one entry for
     /// each geometry; those of radii may be null. A geometry gets as near to its target as the

@@ -48,6 +48,9 @@ expect_output(examples/rectangle "
 solved   \\(0, 0\\) \\(100, 0\\) \\(100, 50\\) \\(0, 50\\), well defined
 widened  \\(0, 0\\) \\(120, 0\\) \\(120, 50\\) \\(0, 50\\), well defined
 $")
+expect_output(examples/profile "
+rounder  \\(0, 0\\) \\(75, 0\\) \\(100, 25\\) \\(100, 35\\) \\(85, 50\\) \\(0, 50\\), well defined
+$")
 
 build_host(plain_host ${CMAKE_CURRENT_LIST_DIR}/plain_host)
 expect_output(plain_host/plain_host "^\

@@ -29,6 +29,25 @@ std::vector<QEBQZElementH> geometries_of(const QEBQZConstraintH &constraint) {
     return tied;
 }
 
+bool is_free_form(const QEBQZElementH &geometry) {
+    return is_kind(geometry, QEBQZCurveBd_Type) && !is_kind(geometry, QEBQZLineBd_Type) && !is_kind(geometry, QEBQZEllipseBd_Type);
+}
+
+/// A free-form curve is known here by its evaluator alone, so it is measured where the constraint says that it
+/// acts. Only contacts with points, lines and circles have a formula.
+double miss_on_free_form(const QEBQZConstraintH &constraint) {
+    const bool is_first = is_free_form(constraint->GetElem1());
+    const QEBQZCurveBdH curve = is_first ? constraint->GetElem1() : constraint->GetElem2();
+    const test::figure other = figure_of(is_first ? constraint->GetElem2() : constraint->GetElem1());
+    double param = 0;
+    if ((constraint->GetCstType() != Coincidence && constraint->GetCstType() != Tangency) || constraint->GetHelpParam(curve, param) != S_OK)
+        return 0;
+    const vector2 way = plain(curve->PointAt(param)) - other.position;
+    if (other.kind == GRX_LINE)
+        return std::abs(cross(way, other.direction));
+    return other.kind == GRX_POINT || other.kind == GRX_CIRCLE ? std::abs(way.length() - other.radius) : 0;
+}
+
 /// Of a limit and a mid-point, only that the point lies on the curve.
 std::optional<dimension_type_code> type_of(const QEBQZConstraintH &constraint) {
     switch (constraint->GetCstType()) {
@@ -109,6 +128,8 @@ test::figure figure_of(const QEBQZElementH &geometry) {
         return {GRX_POINT, plain(QEBQZCartesianPointH(geometry)->GetPoint())};
     if (const QEBQZLineBdH line = geometry; is_kind(geometry, QEBQZLineBd_Type))
         return {GRX_LINE, plain(line->GetOrigin()), plain(line->GetDirection())};
+    if (is_free_form(geometry))
+        return {GRX_PARAMETRIC, plain(QEBQZCurveBdH(geometry)->GetBegin())};
     const QEBQZEllipseBdH round = geometry;
     if (is_kind(geometry, QEBQZCircleBd_Type))
         return {GRX_CIRCLE, plain(round->GetCenter()), {1, 0}, round->GetMajorRadius()};
@@ -141,6 +162,8 @@ double miss_of(const QEBQZConstraintH &constraint) {
     }
     if (!type_of(constraint))
         return 0;
+    if (std::ranges::any_of(tied, is_free_form))
+        return tied.size() == 2 ? miss_on_free_form(constraint) : 0;
 
     std::deque<test::geometry> figures;
     const auto stated = dimension_of(constraint, [&](const QEBQZElementH &element) {
@@ -181,6 +204,10 @@ model_equations::model_equations(const QEBQZModelH &model) {
     for (const QEBQZElementH &element : members_of(model, QEBQZGeometry_Type)) {
         if (!element->HasNode())
             continue;
+        if (is_free_form(element)) {
+            is_complete_ = false;
+            continue;
+        }
         elements_.push_back(element);
         test::geometry &added = geometries_.emplace_back();
         static_cast<test::figure &>(added) = figure_of(element);

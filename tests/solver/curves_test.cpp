@@ -1,0 +1,329 @@
+// The curves that have no closed forms, solved and dragged through the editor.
+
+#include "tests/model/curve_zoo.h"
+
+#include "model/procedural_parents.h"
+
+namespace sketch_solver::testing_host {
+namespace {
+
+class rounded_slot : public curve_zoo {
+protected:
+    rounded_slot() {
+        relate(Tangency, bottom, right);
+        relate(Tangency, right, top);
+        relate(Tangency, top, left);
+        relate(Tangency, left, bottom);
+        dimension(Radius, 10, left);
+        relate(Parallelism, bottom, horizontal());
+        relate(Reference, p1);
+    }
+
+    QEBQZCartesianPointH p1 = point(0, 0), p2 = point(58, 1), p3 = point(57, 19), p4 = point(1, 21);
+    QEBQZLineBdH bottom = side(p1, p2), top = side(p3, p4);
+    QEBQZCircleBdH right = arc({58, 10}, p2, p3), left = arc({1, 10}, p4, p1);
+    QEBQZConstraintH length = dimension(Length, 60, bottom), radius = dimension(Radius, 10, right);
+};
+
+TEST_F(rounded_slot, carries_an_arc_and_an_offset_through_changes) {
+    ASSERT_EQ(solve(), S_OK);
+    const QEBQZCartesianPointH q1 = point(68, 5), q2 = point(68, 15);
+    relate(Coincidence, q1, right);
+    relate(Coincidence, q2, right);
+    dimension(Distance, 10, q1, p2);
+    const QEBQZConstraintH chord = dimension(Distance, 10, q2, p3);
+    const auto part = make<QEBQZArcBd>();
+    ASSERT_EQ(part->Create(right, q1, q2), S_OK);
+    const QEBQZOffsetCurveBdH rim = offset(right, 3);
+
+    const auto expect_state = [&](const QEBQZMathPoint &centre, double rim_radius, const QEBQZMathPoint &start, const QEBQZMathPoint &end) {
+        EXPECT_TRUE(is_near(right->GetCenter(), centre));
+        EXPECT_TRUE(part->IsSolved() && rim->IsSolved());
+        EXPECT_TRUE(is_near(part->GetBegin(), start, 1e-5));
+        EXPECT_TRUE(is_near(part->GetEnd(), end, 1e-5));
+        for (int i = 0; i <= 10; ++i)
+            EXPECT_NEAR(point_along(rim, i / 10.0).DistanceTo(centre), rim_radius, 1e-4);
+        expect_all_well_defined();
+        expect_limits_on_their_points();
+    };
+    ASSERT_EQ(solve(), S_OK);
+    expect_state({60, 10}, 13, {68.660254, 5}, {68.660254, 15});
+    ASSERT_EQ(change(length, 80), S_OK);
+    expect_state({80, 10}, 13, {88.660254, 5}, {88.660254, 15});
+    ASSERT_EQ(change(chord, 5.176380902), S_OK);
+    expect_state({80, 10}, 13, {88.660254, 5}, {85, 18.660254});
+    ASSERT_EQ(change(radius, 12), S_OK);
+    expect_state({80, 12}, 15, {89.090593, 4.166667}, {84.504396, 23.122519});
+    EXPECT_TRUE(is_near(p3->GetPoint(), {79.400375, 23.985009}, 1e-5));
+
+    part.Erase();
+    EXPECT_FALSE(right.Erased());
+    p2.Erase();
+    EXPECT_TRUE(bottom.Erased() && right.Erased());
+    EXPECT_FALSE(top.Erased() || left.Erased() || p1.Erased() || p3.Erased() || p4.Erased());
+    EXPECT_EQ(solve(), S_OK);
+}
+
+TEST_F(rounded_slot, is_solved_beside_a_spline_of_one_point) {
+    spline({{5, 5}});
+    EXPECT_EQ(solve(), S_OK) << describe(model);
+    EXPECT_TRUE(is_at(p3, 60, 20));
+}
+
+TEST_F(rounded_slot, holds_a_line_against_the_offset_of_a_growing_arc) {
+    ASSERT_EQ(solve(), S_OK);
+    const QEBQZLineBdH wall = line({74, 0}, {74, 20});
+    relate(Parallelism, wall, vertical());
+    relate(Tangency, wall, offset(right, 3));
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_NEAR(wall->GetOrigin().GetX(), 73, 1e-4);
+    ASSERT_EQ(change(radius, 12), S_OK);
+    EXPECT_NEAR(wall->GetOrigin().GetX(), 75, 1e-4);
+}
+
+class solved_curves : public curve_zoo {
+protected:
+    void drag(const QEBListValQEBQZGeometryH &group, double x, double y) {
+        ASSERT_EQ(editor().SetGroup(group, 0), S_OK);
+        for (const double ratio : {0.25, 0.5, 1.0})
+            ASSERT_EQ(drag_by(ratio * x, ratio * y), S_OK);
+        editor().ResetGroup();
+    }
+
+    /// The points that shape a procedural curve, also through other curves.
+    static std::vector<QEBQZCartesianPointH> points_behind(const QEBQZGeometryH &curve) {
+        std::vector<QEBQZCartesianPointH> points;
+        for (const QEBQZGeometryH &parent : tied_parents(*curve.Get()))
+            if (is_kind(parent, QEBQZCartesianPoint_Type))
+                points.push_back(parent);
+            else
+                std::ranges::copy(points_behind(parent), std::back_inserter(points));
+        return points;
+    }
+
+    static std::vector<QEBQZMathPoint> outline(const QEBQZCurveH &curve) {
+        std::vector<QEBQZMathPoint> places;
+        for (int i = 0; i <= 8; ++i)
+            places.push_back(point_along(curve, i / 8.0));
+        return places;
+    }
+    static void expect_outline(const QEBQZCurveH &curve, const std::vector<QEBQZMathPoint> &expected, const QEBQZMathVector &shift = {0, 0}) {
+        const std::vector<QEBQZMathPoint> found = outline(curve);
+        for (std::size_t i = 0; i < found.size(); ++i)
+            EXPECT_TRUE(is_near(found[i], expected[i] + shift, 1e-4)) << i;
+    }
+
+    /// Where the curve bends most, away from its ends.
+    static double bend_of(const QEBQZCurveH &curve) {
+        const auto [low, high] = extents(curve);
+        double best = std::lerp(low, high, 0.43);
+        for (double ratio = 0.21; ratio < 0.8; ratio += 0.03)
+            if (const double param = std::lerp(low, high, ratio); std::abs(curvature_at(curve, param)) > 1.01 * std::abs(curvature_at(curve, best)) + 1e-9)
+                best = param;
+        return best;
+    }
+    static QEBQZMathVector outwards_at(const QEBQZCurveH &curve, double param) {
+        return (curvature_at(curve, param) > 0 ? -1.0 : 1.0) * tangent_at(curve, param).Normal();
+    }
+
+    /// These two are drawn a little off the curve.
+    QEBQZLineBdH line_against(const QEBQZCurveH &curve) {
+        double param = bend_of(curve);
+        const QEBQZMathPoint place = curve->PointAt(param) + 0.2 * outwards_at(curve, param);
+        const QEBQZLineBdH made = line(place - 5 * tangent_at(curve, param), place + 5 * tangent_at(curve, param));
+        EXPECT_FALSE(QEBQZConstraintFactory::Create(model, curve, made, {}, Tangency, nullptr, &param).IsNull());
+        return made;
+    }
+    QEBQZCircleBdH circle_against(const QEBQZCurveH &curve) {
+        double param = bend_of(curve);
+        const QEBQZMathPoint centre = curve->PointAt(param) + 0.7 * outwards_at(curve, param);
+        const QEBQZCircleBdH made = circle(centre.GetX(), centre.GetY(), 0.5);
+        dimension(Radius, 0.5, made);
+        EXPECT_FALSE(QEBQZConstraintFactory::Create(model, curve, made, {}, Tangency, nullptr, &param).IsNull());
+        return made;
+    }
+
+    static void expect_touches(const QEBQZCurveH &curve, const QEBQZCircleBdH &round) {
+        EXPECT_NEAR(brute_distance(curve, round->GetCenter()).distance, round->GetRadius(), 1e-4);
+    }
+    /// The height of the curve above the line has an extreme of 0.
+    static void expect_touches(const QEBQZCurveH &curve, const QEBQZLineBdH &straight) {
+        const auto height = [&](int i) { return straight->GetDirection() ^ (point_along(curve, i / 1000.0) - straight->GetOrigin()); };
+        double least = HUGE_VAL;
+        for (int i = 1; i < 1000; ++i)
+            if ((height(i) - height(i - 1)) * (height(i + 1) - height(i)) <= 0)
+                least = std::min(least, std::abs(height(i)));
+        EXPECT_LT(least, 1e-3);
+    }
+};
+
+TEST_F(solved_curves, a_conic_follows_its_end_along_a_tangent) {
+    const QEBQZCartesianPointH start = point(0, 0), end = point(40, 30);
+    const QEBQZLineBdH floor = line({-10, 0}, {0, 0}), wall = line({40, 30}, {40, 40});
+    relate(Reference, start);
+    relate(Reference, floor);
+    relate(Coincidence, end, wall);
+    relate(Perpendicularity, floor, wall);
+    dimension(Distance, 30, end, floor);
+    const QEBQZConstraintH width = dimension(Distance, 40, start, wall);
+    const auto curve = make<QEBQZConicCurveBd>();
+    ASSERT_EQ(curve->Create(start, floor, end, wall, {}, {}, {}, {}, {}, {}, 0.5), S_OK);
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_LT(brute_distance(curve, {30, 7.5}).distance, 1e-6);
+    ASSERT_EQ(change(width, 50), S_OK);
+    EXPECT_LT(brute_distance(curve, {37.5, 7.5}).distance, 1e-6);
+    EXPECT_EQ(curve->GetDiagnostic(), WellDefined);
+}
+
+TEST_F(solved_curves, a_connecting_curve_follows_a_dragged_line) {
+    const QEBQZCartesianPointH from = point(30, -40), to = point(70, -10), beyond = point(100, -10);
+    const QEBQZLineBdH first = side(point(0, -40), from), second = side(to, beyond);
+    const auto curve = make<QEBQZConnectBd>();
+    ASSERT_EQ(curve->Create(1500, from, first, to, second, 2, 2, 1, 1, 1, 1), S_OK);
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_TRUE(is_near(point_along(curve, 0.5), {50, -25}));
+    drag({second, to, beyond}, 10, 0);
+    EXPECT_TRUE(is_near(point_along(curve, 0.5), {55, -25}));
+
+    drag({beyond}, 0, 10);
+    EXPECT_TRUE(is_near(curve->GetEnd(), to->GetPoint()));
+    EXPECT_TRUE(is_near(tangent_at(curve, extents(curve).high), second->GetDirection()));
+    second.Erase();
+    EXPECT_EQ(solve(), S_OK);
+    EXPECT_TRUE(is_near(curve->GetEnd(), to->GetPoint()));
+}
+
+TEST_F(solved_curves, a_spline_stays_joined_to_a_circle_that_grows) {
+    const QEBQZCircleBdH round = circle(0, 0, 10);
+    const QEBQZCartesianPointH centre = point(0, 0), joint = point(10, 0);
+    relate(Reference, centre);
+    relate(Concentricity, round, centre);
+    relate(Coincidence, joint, round);
+    relate(Coincidence, joint, horizontal());
+    const QEBQZConstraintH radius = dimension(Radius, 10, round);
+    const auto curve = make<QEBQZSpline2Bd>();
+    const int order = MEET_CURVATURE;
+    curve->Append(joint, round, {}, POINT_MEETS_CURVE, nullptr, nullptr, &order, nullptr);
+    for (const QEBQZMathPoint &place : {QEBQZMathPoint(30, 20), {60, 20}, {80, 0}})
+        curve->Append(point_at(place), {}, {}, POINT_ON_TANGENT_LINE, nullptr, nullptr, nullptr, nullptr);
+    ASSERT_EQ(solve(), S_OK) << describe(model);
+    ASSERT_EQ(change(radius, 16), S_OK);
+    EXPECT_TRUE(is_near(curve->GetBegin(), {16, 0}));
+    EXPECT_TRUE(is_near(tangent_at(curve, extents(curve).low), {0, 1}));
+    EXPECT_NEAR(curvature_at(curve, extents(curve).low), 1.0 / 16, 1e-6);
+}
+
+TEST_F(solved_curves, a_spline_bends_to_reach_a_fixed_point) {
+    const QEBQZSplineBdH curve = spline({{0, 0}, {10, 5}, {20, 0}});
+    const std::vector<QEBQZCartesianPointH> points = points_behind(curve);
+    const QEBQZCartesianPointH target = point(5, 5);
+    for (const QEBQZCartesianPointH &held : {points.front(), points.back(), target})
+        relate(Reference, held);
+    relate(Coincidence, target, curve);
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_LT(brute_distance(curve, {5, 5}).distance, 1e-4);
+    EXPECT_LT(brute_distance(curve, points[1]->GetPoint()).distance, 1e-6);
+}
+
+TEST_F(solved_curves, lines_and_circles_are_made_tangent_to_every_class) {
+    for (int kind = 0; kind < number_of_species; ++kind) {
+        const QEBQZCurveH curve = draw(species(kind));
+        SCOPED_TRACE(name_of(curve));
+        relate(Reference, curve);
+        const bool bends = std::abs(curvature_at(curve, bend_of(curve))) > 1e-6;
+        const QEBQZLineBdH straight = bends ? line_against(curve) : QEBQZLineBdH();
+        const QEBQZCircleBdH round = circle_against(curve);
+        ASSERT_EQ(solve(), S_OK) << describe(model);
+        expect_touches(curve, round);
+        if (bends)
+            expect_touches(curve, straight);
+    }
+}
+
+TEST_F(solved_curves, every_class_is_dragged_with_what_lies_on_it) {
+    for (int kind = 0; kind < static_cast<int>(species::external_line); ++kind) {
+        const QEBQZCurveH curve = draw(species(kind));
+        SCOPED_TRACE(name_of(curve));
+        const QEBQZCartesianPointH rider = point_at(point_along(curve, 0.4));
+        relate(Coincidence, rider, curve);
+        ASSERT_EQ(solve(), S_OK);
+        const std::vector<QEBQZMathPoint> before = outline(curve);
+        drag({curve}, 0.6, -0.4);
+        expect_outline(curve, before, {0.6, -0.4});
+        EXPECT_LT(brute_distance(curve, rider->GetPoint()).distance, 1e-4);
+    }
+}
+
+TEST_F(solved_curves, procedural_curves_follow_a_solve_and_a_drag_and_survive_a_failure) {
+    for (const species kind : {species::offset, species::conic, species::connect, species::spline, species::spline2, species::arc}) {
+        const QEBQZCurveH curve = draw(kind);
+        SCOPED_TRACE(name_of(curve));
+        const QEBQZCircleBdH round = circle_against(curve);
+        const QEBQZLineBdH straight = std::abs(curvature_at(curve, bend_of(curve))) > 1e-6 ? line_against(curve) : QEBQZLineBdH();
+        const QEBQZCartesianPointH moved = points_behind(curve).front(), anchor = point_at(moved->GetPoint() + QEBQZMathVector(3, 4));
+        relate(Reference, anchor);
+        const QEBQZConstraintH reach = dimension(Distance, 5, anchor, moved);
+        const auto expect_in_step = [&] {
+            EXPECT_TRUE(curve->IsSolved());
+            const std::vector<QEBQZMathPoint> shown = outline(curve);
+            // Has everything computed anew from the points.
+            moved->PutPoint(moved->GetPoint() + QEBQZMathVector(1e-9, 0));
+            for (const QEBQZGeometryH &parent : tied_parents(*curve.Get()))
+                parent->Compute();
+            curve->Compute();
+            expect_outline(curve, shown);
+            expect_touches(curve, round);
+            if (!straight.IsNull())
+                expect_touches(curve, straight);
+        };
+        ASSERT_EQ(solve(), S_OK);
+        expect_in_step();
+        ASSERT_EQ(change(reach, 5.5), S_OK);
+        EXPECT_NEAR(moved->GetPoint().DistanceTo(anchor->GetPoint()), 5.5, 1e-6);
+        expect_in_step();
+
+        reach->SetCstMode(Measured);
+        const QEBQZMathPoint from = moved->GetPoint();
+        drag({moved}, 0.5, 0.3);
+        EXPECT_TRUE(is_near(moved->GetPoint(), from + QEBQZMathVector(0.5, 0.3), 1e-4));
+        expect_in_step();
+
+        // The point can be placed, and the curve with it; what hangs on the point cannot.
+        reach->SetCstMode(Driving);
+        const QEBQZCartesianPointH knee = point_at(anchor->GetPoint() + QEBQZMathVector(2, 0));
+        const QEBQZConstraintH legs[] = {dimension(Distance, 2, anchor, knee), relate(Distance, knee, moved)};
+        ASSERT_EQ(solve(), S_OK);
+        const std::vector<QEBQZMathPoint> before = outline(curve);
+        EXPECT_NE(change(reach, 30), S_OK);
+        expect_outline(curve, before);
+        EXPECT_TRUE(curve->IsSolved());
+        for (const QEBQZConstraintH &leg : legs)
+            leg.Erase();
+        reach.Erase();
+    }
+}
+
+TEST_F(solved_curves, an_offset_that_a_change_would_destroy_fails_the_change) {
+    const QEBQZCircleBdH round = circle(0, 0, 10);
+    const QEBQZConstraintH radius = dimension(Radius, 10, round);
+    const QEBQZOffsetCurveBdH inner = offset(round, -6);
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_NE(change(radius, 5), S_OK);
+    EXPECT_NEAR(round->GetRadius(), 10, 1e-9);
+    EXPECT_NEAR(point_along(inner, 0.3).DistanceTo(round->GetCenter()), 4, 1e-4);
+    EXPECT_TRUE(inner->IsSolved());
+}
+
+TEST_F(solved_curves, an_offset_follows_both_radii_of_an_ellipse) {
+    const QEBQZEllipseBdH oval = ellipse({0, 0}, 10, 6);
+    const QEBQZConstraintH major = dimension(MajorRadius, 10, oval), minor = dimension(MinorRadius, 6, oval);
+    const QEBQZCartesianPointH rider = point(8, 6);
+    relate(Coincidence, rider, offset(oval, 2));
+    for (const auto &[changed, value] : {std::pair(major, 12.0), std::pair(minor, 5.0)}) {
+        ASSERT_EQ(change(changed, value), S_OK) << describe(model);
+        EXPECT_NEAR(brute_distance(oval, rider->GetPoint()).distance, 2, 2e-4);
+    }
+}
+
+} // namespace
+} // namespace sketch_solver::testing_host
