@@ -8,17 +8,6 @@
 
 using namespace sketch_solver;
 
-namespace {
-
-/// A curve in the solver that has never been computed; nothing can hold on it.
-bool is_shapeless(const QEBQZElementH &element) {
-    double low = 0, high = 0;
-    return is_bounded_curve(element) && element->GetNode() &&
-           FAILED(as<QEBQZCurve>(element).GetSupport()->GetParamExtents(&low, &high));
-}
-
-} // namespace
-
 QEBQZConstraint2::QEBQZConstraint2(const QEBQZObjectH &work_set) : QEBQZConstraint(work_set) {}
 QEBQZConstraint2::~QEBQZConstraint2() = default;
 
@@ -107,8 +96,6 @@ void *QEBQZConstraint2::UpdateNode(dimension_system *engine) {
     if (!WantsNode())
         return GetNode();
     const auto add = [&](auto... ends) { return engine->add_d(application_pointer_of(this), ends...); };
-    if (GetCstType() != QEB2DCstType::Dependence && (is_shapeless(GetElem1()) || is_shapeless(_second)))
-        return NODE_WANTED;
     SetNode(node_over(engine, add, GetElem1(), _second));
     return HasNode() ? GetNode() : NODE_WANTED;
 }

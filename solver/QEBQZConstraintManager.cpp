@@ -229,11 +229,9 @@ HRESULT QEBQZConstraintManager::Run(const std::function<HRESULT()> &operation) {
     if (_occupied)
         return E_UNEXPECTED;
     UpdateNodes();
-    // A constraint waits for its curves to have a shape.
-    if (ComputeCurves()) {
-        _nodes_ready = _nodes_ready && _refused.empty();
+    // The engine takes no curve without a shape.
+    if (ComputeCurves())
         UpdateNodes();
-    }
     if (!IsOpen())
         return E_FAIL;
 
@@ -349,12 +347,13 @@ void QEBQZConstraintManager::UpdateNodes() {
             if (!element->IsAlive()) // The host is calling from inside its erasure.
                 continue;
             UpdateNode(element);
-            if (!element->IsAlive())
+            if (!element->IsAlive()) {
                 _nodes_ready = false;
-            else if (element->WantsNode())
+                continue;
+            }
+            if (element->WantsNode())
                 _refused.push_back(element);
-            else if (element->HasNode() && is_bounded_curve(element) &&
-                     as<QEBQZGeometry>(element).IsProcedural())
+            if (element->GetNode() && is_bounded_curve(element) && as<QEBQZGeometry>(element).IsProcedural())
                 procedural.push_back(element);
         }
         _procedural_curves.replace(procedural);

@@ -162,6 +162,7 @@ private:
     void WithdrawDiagnostics(const std::vector<QEBQZElementH> &refusers);
     /// Computes the procedural curves that are out of date; answers whether there were any.
     bool ComputeCurves();
+    bool ComputeCurve(const QEBQZGeometryH &curve);
     /// Brings procedural curves and limits to where their geometry now stands. False when a limit cannot
     /// follow.
     bool FollowGeometry();

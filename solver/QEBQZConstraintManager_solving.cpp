@@ -27,6 +27,13 @@ bool is_procedural(const QEBQZElementH &curve) {
     return !curve.IsNull() && as<QEBQZGeometry>(curve).IsProcedural();
 }
 
+/// A curve that its parents do not define yet, or one of its ties to them. A host solves while it draws one.
+bool is_unfinished(const QEBQZElementH &element) {
+    if (element->IsKindOf(QEBQZDependence_Type))
+        return is_unfinished(as<QEBQZConstraint>(element).GetElem1());
+    return is_bounded_curve(element) && is_procedural(element) && !as<QEBQZGeometry>(element).IsSolved();
+}
+
 /// The element that should stay where it is when the constraint changes: the axis or the middle of a
 /// constraint of three, the first of two.
 QEBListValQEBQZGeometryH anchor_of(const QEBQZConstraint &constraint) {
@@ -106,10 +113,18 @@ void QEBQZConstraintManager::WithdrawDiagnostics(const std::vector<QEBQZElementH
             element->SetDiagnostic(QEB2DCstDiag::NotChanged);
 }
 
+bool QEBQZConstraintManager::ComputeCurve(const QEBQZGeometryH &curve) {
+    if (!_procedural_curves.bring_up_to_date(curve))
+        return false;
+    if (curve->WantsNode() && curve->IsSolved())
+        _nodes_ready = false;
+    return true;
+}
+
 bool QEBQZConstraintManager::ComputeCurves() {
     bool any = false;
     for (const QEBQZGeometryH &curve : _procedural_curves.in_order())
-        any = _procedural_curves.bring_up_to_date(curve) || any;
+        any = ComputeCurve(curve) || any;
     return any;
 }
 
@@ -126,7 +141,7 @@ bool QEBQZConstraintManager::FollowGeometry() {
             !is_procedural(as<QEBQZConstraint>(element).GetElem1()))
             synchronize(element);
     for (const QEBQZGeometryH &curve : _procedural_curves.in_order()) {
-        _procedural_curves.bring_up_to_date(curve);
+        ComputeCurve(curve);
         for (const QEB2DCstType limit : {QEB2DCstType::RelimitBegin, QEB2DCstType::RelimitEnd})
             if (const QEBQZElementH relimitation = QEBQZConstraintIterator::Find(curve, limit);
                 !relimitation.IsNull())
@@ -185,7 +200,8 @@ HRESULT QEBQZConstraintManager::ReportRefused(HRESULT status) {
     for (const QEBQZElementH &element : _refused)
         if (is_live(element) && element->WantsNode()) {
             element->SetDiagnostic(QEB2DCstDiag::NotConsistent);
-            status = S_FALSE;
+            if (!is_unfinished(element))
+                status = S_FALSE;
         }
     return status;
 }

@@ -66,7 +66,7 @@ TEST_F(rounded_slot, carries_an_arc_and_an_offset_through_changes) {
 
 TEST_F(rounded_slot, is_solved_beside_a_spline_of_one_point) {
     spline({{5, 5}});
-    EXPECT_EQ(solve(), S_OK) << describe(model);
+    EXPECT_EQ(solve(), S_OK);
     EXPECT_TRUE(is_at(p3, 60, 20));
 }
 
@@ -80,6 +80,9 @@ TEST_F(rounded_slot, holds_a_line_against_the_offset_of_a_growing_arc) {
     ASSERT_EQ(change(radius, 12), S_OK);
     EXPECT_NEAR(wall->GetOrigin().GetX(), 75, 1e-4);
 }
+
+/// The curves that the host owns take no constraints.
+constexpr int number_of_bounded_species = static_cast<int>(species::external_line);
 
 class solved_curves : public curve_zoo {
 protected:
@@ -206,7 +209,7 @@ TEST_F(solved_curves, a_spline_stays_joined_to_a_circle_that_grows) {
     curve->Append(joint, round, {}, POINT_MEETS_CURVE, nullptr, nullptr, &order, nullptr);
     for (const QEBQZMathPoint &place : {QEBQZMathPoint(30, 20), {60, 20}, {80, 0}})
         curve->Append(point_at(place), {}, {}, POINT_ON_TANGENT_LINE, nullptr, nullptr, nullptr, nullptr);
-    ASSERT_EQ(solve(), S_OK) << describe(model);
+    ASSERT_EQ(solve(), S_OK);
     ASSERT_EQ(change(radius, 16), S_OK);
     EXPECT_TRUE(is_near(curve->GetBegin(), {16, 0}));
     EXPECT_TRUE(is_near(tangent_at(curve, extents(curve).low), {0, 1}));
@@ -226,14 +229,17 @@ TEST_F(solved_curves, a_spline_bends_to_reach_a_fixed_point) {
 }
 
 TEST_F(solved_curves, lines_and_circles_are_made_tangent_to_every_class) {
-    for (int kind = 0; kind < number_of_species; ++kind) {
+    for (int kind = 0; kind < number_of_bounded_species; ++kind) {
         const QEBQZCurveH curve = draw(species(kind));
         SCOPED_TRACE(name_of(curve));
-        relate(Reference, curve);
+        if (!curve->IsProcedural())
+            relate(Reference, curve);
+        for (const QEBQZCartesianPointH &held : points_behind(curve))
+            relate(Reference, held);
         const bool bends = std::abs(curvature_at(curve, bend_of(curve))) > 1e-6;
         const QEBQZLineBdH straight = bends ? line_against(curve) : QEBQZLineBdH();
         const QEBQZCircleBdH round = circle_against(curve);
-        ASSERT_EQ(solve(), S_OK) << describe(model);
+        ASSERT_EQ(solve(), S_OK);
         expect_touches(curve, round);
         if (bends)
             expect_touches(curve, straight);
@@ -241,7 +247,7 @@ TEST_F(solved_curves, lines_and_circles_are_made_tangent_to_every_class) {
 }
 
 TEST_F(solved_curves, every_class_is_dragged_with_what_lies_on_it) {
-    for (int kind = 0; kind < static_cast<int>(species::external_line); ++kind) {
+    for (int kind = 0; kind < number_of_bounded_species; ++kind) {
         const QEBQZCurveH curve = draw(species(kind));
         SCOPED_TRACE(name_of(curve));
         const QEBQZCartesianPointH rider = point_at(point_along(curve, 0.4));
@@ -320,7 +326,7 @@ TEST_F(solved_curves, an_offset_follows_both_radii_of_an_ellipse) {
     const QEBQZCartesianPointH rider = point(8, 6);
     relate(Coincidence, rider, offset(oval, 2));
     for (const auto &[changed, value] : {std::pair(major, 12.0), std::pair(minor, 5.0)}) {
-        ASSERT_EQ(change(changed, value), S_OK) << describe(model);
+        ASSERT_EQ(change(changed, value), S_OK);
         EXPECT_NEAR(brute_distance(oval, rider->GetPoint()).distance, 2, 2e-4);
     }
 }

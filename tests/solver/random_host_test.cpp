@@ -5,7 +5,7 @@
 //
 // RANDOM_HOST_SEEDS="first count" runs other sessions, and names each before it starts.
 
-#include "tests/solver/host_sketch.h"
+#include "tests/model/curve_zoo.h"
 
 #include "solver/QEBQZDistance.h"
 #include "solver/QEBQZLength.h"
@@ -32,6 +32,7 @@ public:
         meddles_ = dice_.one_in(2);
         draws_ellipses_ = dice_.one_in(3);
         is_reckless_ = dice_.one_in(3);
+        draws_curves_ = seed % 4 == 0;
         QEBQZModel::InterfaceCallback = interrupt;
         QEBQZModel::DeduceConstraintCallback = interrupt;
         for (QEBQZModelH &model : models_)
@@ -172,6 +173,8 @@ private:
     }
 
     void draw() {
+        if (draws_curves_ && dice_.one_in(3))
+            return draw_curve();
         const std::size_t lot = dice_.below(draws_ellipses_ ? 26 : 21);
         if (lot < 9)
             place(create<QEBQZCartesianPoint>());
@@ -196,8 +199,80 @@ private:
             QEBQZEllipseBdH(geometry)->Create(any_place(), any_number(5, 9), any_number(1, 5), any_place());
     }
 
+    /// Null where nothing of the kind is at hand.
+    QEBQZElementH parent(const QEBQZType &kind) {
+        const QEBQZElementH found = any(kind);
+        return is_kind(found, kind) ? found : NULL_element;
+    }
+    QEBQZCartesianPointH any_point() { return parent(QEBQZCartesianPoint_Type); }
+    QEBQZCurveBdH any_curve() { return parent(QEBQZCurveBd_Type); }
+
+    void draw_curve() {
+        using maker = QEBQZElementH (*)(random_host &);
+        static constexpr maker makers[] = {
+            made<QEBQZHyperbolaBd>, made<QEBQZParabolaBd>, made<QEBQZPolylineBd>, made<QEBQZDatumCurveBd>, made<QEBQZCCVBd>,
+            made<QEBQZArcBd>, made<QEBQZOffsetCurveBd>, made<QEBQZConicCurveBd>, made<QEBQZConnectBd>, made<QEBQZSplineBd>,
+            made<QEBQZSpline2Bd>, made<QEBQZExternalCurve>};
+        const QEBQZElementH curve = dice_.pick(makers)(*this);
+        for (int times = is_kind(curve, QEBQZSplineBd_Type) || is_kind(curve, QEBQZSpline2Bd_Type) ? 3 : 1; times > 0; --times)
+            shape(curve);
+    }
+    template <class Kind>
+    static QEBQZElementH made(random_host &host) { return host.create<Kind>(); }
+
+    /// Gives one of the further curves its definition, or another.
+    void shape(const QEBQZElementH curve) {
+        const auto is = [&](const QEBQZType &type) { return !curve.IsNull() && curve->IsA(type); };
+        const QEBQZCartesianPointH p = any_point(), q = any_point(), r = any_point();
+        const QEBQZCurveBdH first = any_curve(), second = any_curve(), none;
+        const QEBQZMathPoint place = any_place(), way = any_place();
+        const double size = any_number(1, 5);
+        const int order = static_cast<int>(dice_.below(3));
+        QEBPEllipse oval({dice_.between(-9, 9), 0}, 1, 8, 3, 0, any_flag() ? 4 : QEB2PI);
+        if (is(QEBQZHyperbolaBd_Type)) {
+            QEBQZHyperbolaBdH(curve)->Create(place, size, 2, -1, 1, way);
+        } else if (is(QEBQZParabolaBd_Type)) {
+            QEBQZParabolaBdH(curve)->Create(place, size, -2, 2, way);
+        } else if (is(QEBQZPolylineBd_Type)) {
+            const double corners[] = {place.GetX(), place.GetY(), way.GetX(), way.GetY(), size, 0};
+            QEBQZPolylineBdH(curve)->SetPolylineData(3, corners, order == 0);
+        } else if (is(QEBQZDatumCurveBd_Type)) {
+            QEBQZDatumCurveBdH(curve)->Create(&oval);
+        } else if (is(QEBQZCCVBd_Type)) {
+            copy_chain(curve, first);
+        } else if (is(QEBQZArcBd_Type)) {
+            QEBQZArcBdH(curve)->Create(first, p, q);
+        } else if (is(QEBQZOffsetCurveBd_Type)) {
+            QEBQZOffsetCurveBdH(curve)->Create(first, size - 2, 1 + order % 2);
+        } else if (is(QEBQZConicCurveBd_Type)) {
+            QEBQZConicCurveBdH(curve)->Create(p, first, q, second, {}, {}, {}, {}, {}, order ? r : QEBQZCartesianPointH(), size / 6);
+        } else if (is(QEBQZConnectBd_Type)) {
+            QEBQZConnectBdH(curve)->Create(1500, p, first, q, second, order, 1, 1, -1, size, 1);
+        } else if (is(QEBQZSplineBd_Type)) {
+            QEBQZSplineBdH(curve)->Append(p, order ? QEBQZElementH() : parent(QEBQZLineBd_Type), 1, nullptr);
+        } else if (is(QEBQZSpline2Bd_Type)) {
+            QEBQZSpline2BdH(curve)->Append(p, order ? first : none, {}, order ? POINT_MEETS_CURVE : POINT_ON_TANGENT_LINE, nullptr, &size, &order, nullptr);
+        } else if (is(QEBQZExternalCurve_Type)) {
+            auto *owned = new owned_curve(oval);
+            QEBQZExternalCurveH(curve)->Create(owned);
+            owned->Release();
+        }
+    }
+
+    /// A body must not outlive its model, so no callback may close that meanwhile.
+    void copy_chain(const QEBQZCCVBdH &composite, const QEBQZCurveBdH &source) {
+        QEBPlane *plane = nullptr;
+        QEBBody *body = nullptr;
+        if (meddles_ || source.Erased() || !source->GetModel()->GetGeoFactory(plane) || source->GetResultBody(plane, body, 1) != S_OK)
+            return;
+        composite->Create(dynamic_cast<QEBWire *>(body->GetDomain(1)), plane);
+        plane->GetFactory()->Remove(body);
+    }
+
     void redraw() {
         const QEBQZElementH geometry = any(QEBQZGeometry_Type);
+        if (draws_curves_)
+            shape(geometry);
         if (is_reckless_ && is_kind(geometry, QEBQZGeometry_Type) && dice_.one_in(4))
             geometry->SetProtection(static_cast<char>(dice_.below(4)));
         else
@@ -367,6 +442,9 @@ private:
             // What the host has taken out of the solver, and what lies between fixed geometry, need not hold.
             if (constraint->GetCstMode() != Driving || !constraint->GetNode() ||
                 constraint->GetDiagnostic() == NotChanged)
+                continue;
+            // Nor does a curve that its parents do not define hold up the rest.
+            if (constraint->GetCstType() == Dependence && !QEBQZGeometryH(constraint->GetElem1())->IsSolved())
                 continue;
             ++measured_constraints;
             const double miss = miss_of(constraint);
@@ -551,6 +629,8 @@ private:
     test::dice dice_;
     /// Acts from inside its callbacks; draws ellipses; gives wild numbers and changes protections.
     bool meddles_ = false, draws_ellipses_ = false, is_reckless_ = false;
+    /// Also the curves that have no closed forms.
+    bool draws_curves_ = false;
     int depth_ = 0, interruptions_ = 0;
 
     QEBBaseUnknown host_object_;

@@ -160,12 +160,10 @@ bool apply_directly(const link_end &end) {
     }
 }
 
-placement_level place_by(g_node &geometry, const ptr_stack<link_end> &ends, bool follow) {
+placement_level place_by(const g_node &geometry, const ptr_stack<link_end> &ends, bool follow) {
     // not handled yet: afterwards a line that a circular pattern ties is put back to the pattern
     switch (ends.size()) {
     case 0:
-        if (geometry.curve_has_dependence())
-            geometry.propagate_dependence_change();
         return LEVEL_EXACT;
     case 1:
         return place_by_one_connection(*ends[0], follow);

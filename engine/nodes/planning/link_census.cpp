@@ -8,8 +8,13 @@ link_census::link_census(const g_node &geometry)
     : freedoms(geometry.freedoms), direction_freedoms(geometry.has_direction() ? 1 : 0),
       size_values(geometry.size_value_count()), base_freedoms(freedoms - size_values - direction_freedoms),
       radius_taken(geometry.radius_freedoms()) {
-    if (geometry.kind() == GRX_ELLIPSE)
+    if (geometry.kind() == GRX_ELLIPSE) {
+        // It has a census of its own, but like all geometry it is solved before the curves that follow it.
+        for (const link_end *end : geometry.links.enabled())
+            if (end->connection()->type == GRX_DEPENDENCE)
+                count_dependence(*end);
         return;
+    }
 
     for (const link_end *end : geometry.radius_links.enabled())
         value_linked += end->connection()->value_end != nullptr;
