@@ -16,12 +16,12 @@ namespace {
 
 enum arc_slot : std::size_t { arc_start, arc_end, arc_support };
 
-/// So that an arc without curve answers like any curve without shape.
-QEBQZCurveH no_support() {
-    const QEBQZCurveH none(new QEBQZPCurve(NULL_handler));
-    none->Release();
-    none.Erase();
-    return none;
+/// So that an arc without curve answers like any curve without shape. In place: whoever hears of the erasure may
+/// already ask the arc.
+void give_up(QEBQZCurveH &support) {
+    support = QEBQZCurveH(new QEBQZPCurve(NULL_handler));
+    support->Release();
+    QEBQZCurveH(support).Erase();
 }
 
 } // namespace
@@ -30,7 +30,7 @@ QEBQZArcBd::QEBQZArcBd(const QEBQZObjectH &work_set)
     : QEBQZCurveBd(work_set),
       _parents(*this, {parent_slots::point_slot, parent_slots::point_slot, parent_slots::curve_slot},
                "QEBQZArcBd") {
-    _support = no_support();
+    give_up(_support);
 }
 
 QEBQZArcBd::~QEBQZArcBd() = default;
@@ -97,7 +97,7 @@ void QEBQZArcBd::_TakeSupportFromParents() {
     if (const QEBQZGeometryH curve = _parents[arc_support]; !curve.IsNull() && IsAlive())
         _support = curve;
     else if (_support->IsKindOf(QEBQZCurveBd_Type))
-        _support = no_support();
+        give_up(_support);
 }
 
 // A bounded curve takes its support along, but this one is not the arc's own.

@@ -263,7 +263,7 @@ private:
     void copy_chain(const QEBQZCCVBdH &composite, const QEBQZCurveBdH &source) {
         QEBPlane *plane = nullptr;
         QEBBody *body = nullptr;
-        if (meddles_ || source.Erased() || !source->GetModel()->GetGeoFactory(plane) || source->GetResultBody(plane, body, 1) != S_OK)
+        if (meddles_ || source.Erased() || source->GetModel().Erased() || !source->GetModel()->GetGeoFactory(plane) || source->GetResultBody(plane, body, 1) != S_OK)
             return;
         composite->Create(dynamic_cast<QEBWire *>(body->GetDomain(1)), plane);
         plane->GetFactory()->Remove(body);
