@@ -61,7 +61,8 @@ public:
 };
 
 /// Round and round in a small circle; `follower` is the last curve to hear of it.
-void drag(benchmark::State &state, drawing &sheet, const QEBQZCartesianPointH &point, const QEBQZCurveBdH &follower) {
+void drag(benchmark::State &state, drawing &sheet, const QEBQZCartesianPointH &point,
+          const QEBQZCurveBdH &follower) {
     QEBQZEditor editor(sheet.model);
     editor.Evaluate({}, 0, QEB2DSolvingMode::Standard);
     editor.SetGroup({point}, 0);
@@ -91,7 +92,8 @@ void drag_corner_under_offset(benchmark::State &state) {
     drawing sheet;
     const QEBQZCartesianPointH corner = sheet.point(30, -40), landing = sheet.point(70, -10);
     const auto connection = sheet.make<QEBQZConnectBd>();
-    connection->Create(1500, corner, sheet.side(sheet.point(0, -40), corner), landing, sheet.side(landing, sheet.point(100, -10)), 2, 2, 1, 1, 1, 1);
+    connection->Create(1500, corner, sheet.side(sheet.point(0, -40), corner), landing,
+                       sheet.side(landing, sheet.point(100, -10)), 2, 2, 1, 1, 1, 1);
     const auto offset = sheet.make<QEBQZOffsetCurveBd>();
     offset->Create(connection, 3, 1);
     drag(state, sheet, corner, offset);
@@ -147,8 +149,12 @@ void curve_operation(benchmark::State &state, HRESULT (*operation)(crossing_curv
             state.SkipWithError("no solution");
 }
 
-BENCHMARK_CAPTURE(curve_operation, nearest_intersection, nearest_intersection)->DenseRange(0, 1)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(curve_operation, all_intersections, all_intersections)->DenseRange(0, 1)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(curve_operation, nearest_intersection, nearest_intersection)
+    ->DenseRange(0, 1)
+    ->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(curve_operation, all_intersections, all_intersections)
+    ->DenseRange(0, 1)
+    ->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(curve_operation, projection, projection)->DenseRange(0, 1)->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(curve_operation, corner, corner)->DenseRange(0, 1)->Unit(benchmark::kMicrosecond);
 

@@ -19,7 +19,8 @@ void print(const char *heading, const QEBQZCartesianPointH (&joints)[6]) {
     std::printf("%-8s", heading);
     bool well_defined = true;
     for (const QEBQZCartesianPointH &joint : joints) {
-        std::printf(" (%ld, %ld)", std::lround(joint->GetPoint().GetX()), std::lround(joint->GetPoint().GetY()));
+        std::printf(" (%ld, %ld)", std::lround(joint->GetPoint().GetX()),
+                    std::lround(joint->GetPoint().GetY()));
         well_defined = well_defined && joint->GetDiagnostic() == QEB2DCstDiag::WellDefined;
     }
     std::printf(well_defined ? ", well defined\n" : "\n");
@@ -31,7 +32,8 @@ int main() {
     using enum QEB2DCstType;
     constexpr int version = 1500;
     QEBQZModelH model = QEBQZOpenModel(version, version, nullptr);
-    const auto constrain = [&](QEB2DCstType type, const QEBQZElementH &first, const QEBQZElementH &second = {}, double *value = nullptr) {
+    const auto constrain = [&](QEB2DCstType type, const QEBQZElementH &first,
+                               const QEBQZElementH &second = {}, double *value = nullptr) {
         return QEBQZConstraintFactory::Create(model, first, second, NULL_handler, type, value);
     };
 
@@ -49,14 +51,16 @@ int main() {
     fillet.Create(model);
     QEBQZLineBdH bevel;
     bevel.Create(model);
-    if (Corner(bottom, right, {85, 5}, &radius, fillet) != S_OK || Chamfer(right, top, {85, 55}, &setback, &setback, TWO_DISTANCES, bevel) != S_OK) {
+    if (Corner(bottom, right, {85, 5}, &radius, fillet) != S_OK ||
+        Chamfer(right, top, {85, 55}, &setback, &setback, TWO_DISTANCES, bevel) != S_OK) {
         QEBQZCloseModel(model);
         return 1;
     }
 
     // Both leave the sides as they are. Tying all ends to points trims them.
     const QEBQZCurveBdH profile[6] = {bottom, fillet, right, bevel, top, left};
-    const QEBQZMathPoint places[6] = {corners[0], fillet->GetBegin(), fillet->GetEnd(), bevel->GetBegin(), bevel->GetEnd(), corners[3]};
+    const QEBQZMathPoint places[6] = {corners[0],        fillet->GetBegin(), fillet->GetEnd(),
+                                      bevel->GetBegin(), bevel->GetEnd(),    corners[3]};
     QEBQZCartesianPointH joints[6];
     for (int i = 0; i < 6; ++i) {
         joints[i].Create(model);

@@ -16,8 +16,8 @@ namespace {
 
 enum arc_slot : std::size_t { arc_start, arc_end, arc_support };
 
-/// So that an arc without curve answers like any curve without shape. In place: whoever hears of the erasure may
-/// already ask the arc.
+/// So that an arc without curve answers like any curve without shape. In place: whoever hears of the erasure
+/// may already ask the arc.
 void give_up(QEBQZCurveH &support) {
     support = QEBQZCurveH(new QEBQZPCurve(NULL_handler));
     support->Release();

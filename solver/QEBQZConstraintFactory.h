@@ -25,10 +25,10 @@
 ///     Dependence                     procedural curve what it follows
 ///     SetDependence                  set              point or curve
 ///
-/// A procedural curve is held by references on its parents: while these are loose, one on itself over-defines.
-/// A line has ends when both its limits are tied to points. At least one element must not be protected.
-/// `Horizontal` and `Vertical` are only offers of the analysis: make a `Parallelism` to a line of the
-/// absolute axis.
+/// A procedural curve is held by references on its parents: while these are loose, one on itself
+/// over-defines. A line has ends when both its limits are tied to points. At least one element must not be
+/// protected. `Horizontal` and `Vertical` are only offers of the analysis: make a `Parallelism` to a line of
+/// the absolute axis.
 class SKETCH_SOLVER_EXPORT QEBQZConstraintFactory {
 public:
     /// A constraint of `type` in `work_set`; elements that it does not need are null. A distance takes a

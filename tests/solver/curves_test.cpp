@@ -36,7 +36,8 @@ TEST_F(rounded_slot, carries_an_arc_and_an_offset_through_changes) {
     ASSERT_EQ(part->Create(right, q1, q2), S_OK);
     const QEBQZOffsetCurveBdH rim = offset(right, 3);
 
-    const auto expect_state = [&](const QEBQZMathPoint &centre, double rim_radius, const QEBQZMathPoint &start, const QEBQZMathPoint &end) {
+    const auto expect_state = [&](const QEBQZMathPoint &centre, double rim_radius,
+                                  const QEBQZMathPoint &start, const QEBQZMathPoint &end) {
         EXPECT_TRUE(is_near(right->GetCenter(), centre));
         EXPECT_TRUE(part->IsSolved() && rim->IsSolved());
         EXPECT_TRUE(is_near(part->GetBegin(), start, 1e-5));
@@ -110,7 +111,8 @@ protected:
             places.push_back(point_along(curve, i / 8.0));
         return places;
     }
-    static void expect_outline(const QEBQZCurveH &curve, const std::vector<QEBQZMathPoint> &expected, const QEBQZMathVector &shift = {0, 0}) {
+    static void expect_outline(const QEBQZCurveH &curve, const std::vector<QEBQZMathPoint> &expected,
+                               const QEBQZMathVector &shift = {0, 0}) {
         const std::vector<QEBQZMathPoint> found = outline(curve);
         for (std::size_t i = 0; i < found.size(); ++i)
             EXPECT_TRUE(is_near(found[i], expected[i] + shift, 1e-4)) << i;
@@ -121,7 +123,8 @@ protected:
         const auto [low, high] = extents(curve);
         double best = std::lerp(low, high, 0.43);
         for (double ratio = 0.21; ratio < 0.8; ratio += 0.03)
-            if (const double param = std::lerp(low, high, ratio); std::abs(curvature_at(curve, param)) > 1.01 * std::abs(curvature_at(curve, best)) + 1e-9)
+            if (const double param = std::lerp(low, high, ratio);
+                std::abs(curvature_at(curve, param)) > 1.01 * std::abs(curvature_at(curve, best)) + 1e-9)
                 best = param;
         return best;
     }
@@ -133,8 +136,10 @@ protected:
     QEBQZLineBdH line_against(const QEBQZCurveH &curve) {
         double param = bend_of(curve);
         const QEBQZMathPoint place = curve->PointAt(param) + 0.2 * outwards_at(curve, param);
-        const QEBQZLineBdH made = line(place - 5 * tangent_at(curve, param), place + 5 * tangent_at(curve, param));
-        EXPECT_FALSE(QEBQZConstraintFactory::Create(model, curve, made, {}, Tangency, nullptr, &param).IsNull());
+        const QEBQZLineBdH made =
+            line(place - 5 * tangent_at(curve, param), place + 5 * tangent_at(curve, param));
+        EXPECT_FALSE(
+            QEBQZConstraintFactory::Create(model, curve, made, {}, Tangency, nullptr, &param).IsNull());
         return made;
     }
     QEBQZCircleBdH circle_against(const QEBQZCurveH &curve) {
@@ -142,7 +147,8 @@ protected:
         const QEBQZMathPoint centre = curve->PointAt(param) + 0.7 * outwards_at(curve, param);
         const QEBQZCircleBdH made = circle(centre.GetX(), centre.GetY(), 0.5);
         dimension(Radius, 0.5, made);
-        EXPECT_FALSE(QEBQZConstraintFactory::Create(model, curve, made, {}, Tangency, nullptr, &param).IsNull());
+        EXPECT_FALSE(
+            QEBQZConstraintFactory::Create(model, curve, made, {}, Tangency, nullptr, &param).IsNull());
         return made;
     }
 
@@ -151,7 +157,9 @@ protected:
     }
     /// The height of the curve above the line has an extreme of 0.
     static void expect_touches(const QEBQZCurveH &curve, const QEBQZLineBdH &straight) {
-        const auto height = [&](int i) { return straight->GetDirection() ^ (point_along(curve, i / 1000.0) - straight->GetOrigin()); };
+        const auto height = [&](int i) {
+            return straight->GetDirection() ^ (point_along(curve, i / 1000.0) - straight->GetOrigin());
+        };
         double least = HUGE_VAL;
         for (int i = 1; i < 1000; ++i)
             if ((height(i) - height(i - 1)) * (height(i + 1) - height(i)) <= 0)
@@ -261,12 +269,15 @@ TEST_F(solved_curves, every_class_is_dragged_with_what_lies_on_it) {
 }
 
 TEST_F(solved_curves, procedural_curves_follow_a_solve_and_a_drag_and_survive_a_failure) {
-    for (const species kind : {species::offset, species::conic, species::connect, species::spline, species::spline2, species::arc}) {
+    for (const species kind : {species::offset, species::conic, species::connect, species::spline,
+                               species::spline2, species::arc}) {
         const QEBQZCurveH curve = draw(kind);
         SCOPED_TRACE(name_of(curve));
         const QEBQZCircleBdH round = circle_against(curve);
-        const QEBQZLineBdH straight = std::abs(curvature_at(curve, bend_of(curve))) > 1e-6 ? line_against(curve) : QEBQZLineBdH();
-        const QEBQZCartesianPointH moved = points_behind(curve).front(), anchor = point_at(moved->GetPoint() + QEBQZMathVector(3, 4));
+        const QEBQZLineBdH straight =
+            std::abs(curvature_at(curve, bend_of(curve))) > 1e-6 ? line_against(curve) : QEBQZLineBdH();
+        const QEBQZCartesianPointH moved = points_behind(curve).front(),
+                                   anchor = point_at(moved->GetPoint() + QEBQZMathVector(3, 4));
         relate(Reference, anchor);
         const QEBQZConstraintH reach = dimension(Distance, 5, anchor, moved);
         const auto expect_in_step = [&] {

@@ -210,15 +210,19 @@ private:
     void draw_curve() {
         using maker = QEBQZElementH (*)(random_host &);
         static constexpr maker makers[] = {
-            made<QEBQZHyperbolaBd>, made<QEBQZParabolaBd>, made<QEBQZPolylineBd>, made<QEBQZDatumCurveBd>, made<QEBQZCCVBd>,
-            made<QEBQZArcBd>, made<QEBQZOffsetCurveBd>, made<QEBQZConicCurveBd>, made<QEBQZConnectBd>, made<QEBQZSplineBd>,
-            made<QEBQZSpline2Bd>, made<QEBQZExternalCurve>};
+            made<QEBQZHyperbolaBd>,   made<QEBQZParabolaBd>,   made<QEBQZPolylineBd>,
+            made<QEBQZDatumCurveBd>,  made<QEBQZCCVBd>,        made<QEBQZArcBd>,
+            made<QEBQZOffsetCurveBd>, made<QEBQZConicCurveBd>, made<QEBQZConnectBd>,
+            made<QEBQZSplineBd>,      made<QEBQZSpline2Bd>,    made<QEBQZExternalCurve>};
         const QEBQZElementH curve = dice_.pick(makers)(*this);
-        for (int times = is_kind(curve, QEBQZSplineBd_Type) || is_kind(curve, QEBQZSpline2Bd_Type) ? 3 : 1; times > 0; --times)
+        for (int times = is_kind(curve, QEBQZSplineBd_Type) || is_kind(curve, QEBQZSpline2Bd_Type) ? 3 : 1;
+             times > 0; --times)
             shape(curve);
     }
     template <class Kind>
-    static QEBQZElementH made(random_host &host) { return host.create<Kind>(); }
+    static QEBQZElementH made(random_host &host) {
+        return host.create<Kind>();
+    }
 
     /// Gives one of the further curves its definition, or another.
     void shape(const QEBQZElementH curve) {
@@ -245,13 +249,16 @@ private:
         } else if (is(QEBQZOffsetCurveBd_Type)) {
             QEBQZOffsetCurveBdH(curve)->Create(first, size - 2, 1 + order % 2);
         } else if (is(QEBQZConicCurveBd_Type)) {
-            QEBQZConicCurveBdH(curve)->Create(p, first, q, second, {}, {}, {}, {}, {}, order ? r : QEBQZCartesianPointH(), size / 6);
+            QEBQZConicCurveBdH(curve)->Create(p, first, q, second, {}, {}, {}, {}, {},
+                                              order ? r : QEBQZCartesianPointH(), size / 6);
         } else if (is(QEBQZConnectBd_Type)) {
             QEBQZConnectBdH(curve)->Create(1500, p, first, q, second, order, 1, 1, -1, size, 1);
         } else if (is(QEBQZSplineBd_Type)) {
             QEBQZSplineBdH(curve)->Append(p, order ? QEBQZElementH() : parent(QEBQZLineBd_Type), 1, nullptr);
         } else if (is(QEBQZSpline2Bd_Type)) {
-            QEBQZSpline2BdH(curve)->Append(p, order ? first : none, {}, order ? POINT_MEETS_CURVE : POINT_ON_TANGENT_LINE, nullptr, &size, &order, nullptr);
+            QEBQZSpline2BdH(curve)->Append(p, order ? first : none, {},
+                                           order ? POINT_MEETS_CURVE : POINT_ON_TANGENT_LINE, nullptr, &size,
+                                           &order, nullptr);
         } else if (is(QEBQZExternalCurve_Type)) {
             auto *owned = new owned_curve(oval);
             QEBQZExternalCurveH(curve)->Create(owned);
@@ -263,7 +270,8 @@ private:
     void copy_chain(const QEBQZCCVBdH &composite, const QEBQZCurveBdH &source) {
         QEBPlane *plane = nullptr;
         QEBBody *body = nullptr;
-        if (meddles_ || source.Erased() || source->GetModel().Erased() || !source->GetModel()->GetGeoFactory(plane) || source->GetResultBody(plane, body, 1) != S_OK)
+        if (meddles_ || source.Erased() || source->GetModel().Erased() ||
+            !source->GetModel()->GetGeoFactory(plane) || source->GetResultBody(plane, body, 1) != S_OK)
             return;
         composite->Create(dynamic_cast<QEBWire *>(body->GetDomain(1)), plane);
         plane->GetFactory()->Remove(body);

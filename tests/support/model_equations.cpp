@@ -30,17 +30,19 @@ std::vector<QEBQZElementH> geometries_of(const QEBQZConstraintH &constraint) {
 }
 
 bool is_free_form(const QEBQZElementH &geometry) {
-    return is_kind(geometry, QEBQZCurveBd_Type) && !is_kind(geometry, QEBQZLineBd_Type) && !is_kind(geometry, QEBQZEllipseBd_Type);
+    return is_kind(geometry, QEBQZCurveBd_Type) && !is_kind(geometry, QEBQZLineBd_Type) &&
+           !is_kind(geometry, QEBQZEllipseBd_Type);
 }
 
-/// A free-form curve is known here by its evaluator alone, so it is measured where the constraint says that it
-/// acts. Only contacts with points, lines and circles have a formula.
+/// A free-form curve is known here by its evaluator alone, so it is measured where the constraint says that
+/// it acts. Only contacts with points, lines and circles have a formula.
 double miss_on_free_form(const QEBQZConstraintH &constraint) {
     const bool is_first = is_free_form(constraint->GetElem1());
     const QEBQZCurveBdH curve = is_first ? constraint->GetElem1() : constraint->GetElem2();
     const test::figure other = figure_of(is_first ? constraint->GetElem2() : constraint->GetElem1());
     double param = 0;
-    if ((constraint->GetCstType() != Coincidence && constraint->GetCstType() != Tangency) || constraint->GetHelpParam(curve, param) != S_OK)
+    if ((constraint->GetCstType() != Coincidence && constraint->GetCstType() != Tangency) ||
+        constraint->GetHelpParam(curve, param) != S_OK)
         return 0;
     const vector2 way = plain(curve->PointAt(param)) - other.position;
     if (other.kind == GRX_LINE)
