@@ -12,6 +12,7 @@
 #include "engine/rules/symmetry/symmetric_pairs.h"
 
 #include <algorithm>
+#include <cmath>
 #include <deque>
 #include <limits>
 
@@ -44,6 +45,19 @@ struct image_tie {
 
 using image_ties = small_array<image_tie, most_ties>;
 
+/// Other connections may make two geometries parallel or concentric without the labels knowing.
+bool are_drawn_alike(const image_tie &one, const image_tie &other) {
+    constexpr double least_sine = 1.0 / 16.0;
+    const g_node &first = one.far(), &second = other.far();
+    if (first.is_line() && second.is_line())
+        return std::abs(cross(first.shape->direction(), second.shape->direction())) < least_sine;
+    if (first.folded_kind() != GRX_POINT || second.folded_kind() != GRX_POINT)
+        return false;
+    if (one.near().is_line())
+        return !lie_apart(first, second);
+    return !are_drawn_apart(first, second, (place_of(first) - place_of(one.near())).length());
+}
+
 far_relation relation_of_fars(const image_tie &one, const image_tie &other) {
     const auto touch = [](g_node &first, g_node &second) {
         return is_or_was_linked(first, second,
@@ -51,8 +65,7 @@ far_relation relation_of_fars(const image_tie &one, const image_tie &other) {
     };
     const bool both_are_points = one.far().is_point() && other.far().is_point();
     if (one.far().same_set(other.far()) || one.far().same_class_for_kind(other.far()) ||
-        one.far_image->same_class_for_kind(*other.far_image) ||
-        (both_are_points && !lie_apart(one.far(), other.far())))
+        one.far_image->same_class_for_kind(*other.far_image) || are_drawn_alike(one, other))
         return {.are_alike = true};
     const bool may_touch = !both_are_points && !(one.far().is_line() && other.far().is_line());
     return {.touch = may_touch && (touch(one.far(), other.far()) || touch(*one.far_image, *other.far_image))};
