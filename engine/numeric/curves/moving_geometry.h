@@ -95,7 +95,6 @@ private:
         const Number angle = turn();
         return heading - angle * (heading.perpendicular() + (0.5 * angle) * heading);
     }
-    // not handled yet: a curve that grows with its scalable set
     vector carried(const vector &place) const {
         if constexpr (Order == 0)
             return place;
