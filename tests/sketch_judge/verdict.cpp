@@ -96,12 +96,28 @@ private:
             return !around.is_independent() ||
                    breach("surplus", surplus->name + " reads over-defined, and no equation repeats others");
         const dimension *blamed = first_with(drawing(), is_blamed);
+        const std::string details = blamed->name + " has the status " + std::to_string(drawing().status(*blamed)) +
+                                    ", and a plain solution is near";
+        if (!some_geometry_has_failed())
+            return !around.is_regular() || breach("missed", details);
         // A repetition that no rule has seen through may also read as not consistent.
-        const bool was_missed = first_with(drawing(), D_NOT_CONSISTENT_UNKNOWN) != nullptr;
-        return !(was_missed ? around.is_regular() : around.is_independent()) ||
-               breach(was_missed ? "missed" : "failed", blamed->name + " has the status " +
-                                                            std::to_string(drawing().status(*blamed)) +
-                                                            ", and a plain solution is near");
+        return !around.is_independent() || loose_neighbours_give_way() || breach("failed", details);
+    }
+
+    /// When none has, all was placed, and only the engine's last check has found a dimension missed.
+    bool some_geometry_has_failed() {
+        return std::ranges::any_of(drawing().geometries(), [this](const geometry &g) {
+            return drawing().status(g) >= G_OVER_DEFINED && drawing().status(g) < G_NOT_CHANGED;
+        });
+    }
+
+    /// The standard mode moves no loose geometry to make room for another, and says so. Relaxation does.
+    bool loose_neighbours_give_way() {
+        if (!first_with(drawing(), D_NOT_CONSISTENT_OTHER))
+            return false;
+        found_.actions.emplace_back("evaluate relaxation");
+        drawing().engine().evaluate(0, nullptr, GRX_RELAXATION_SOLVE);
+        return reads_solved() && drawing().breach_after_solve().empty();
     }
 
     bool stays_near(const sketch_equations &equations, const configuration &solution) {
