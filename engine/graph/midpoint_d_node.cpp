@@ -2,6 +2,7 @@
 
 #include "engine/graph/graph_contents.h"
 #include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/nodes/g_node/group_links.h"
 #include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/placement/geometry/closest_points.h"
@@ -36,6 +37,21 @@ g_node &make_bisector(const g_node &first, const g_node &second, const g_node &m
     line.rigid_label = graph.new_rigid_label();
     line.direction_label = graph.new_class_label();
     return line;
+}
+
+/// The axis in which two lines mirror each other already, if the middle is drawn on it and not on their other
+/// bisector; else null. A second symmetry of the same lines would be a second copy of that axis.
+g_node *known_bisector(g_node &first, g_node &second, const g_node &middle) {
+    const auto distance_to = [place = middle.shape->position()](const g_node &line) {
+        return std::abs(cross(line.shape->line_direction(), place - line.shape->line_point()));
+    };
+    const link_end *spoke = find_group_link(first, link_scope::enabled, FIRST_LINK_BUDGET, [&](const link_end &end) {
+        if (end.connection()->type != GRX_SYMMETRIC_SPOKE || !end.other_node()->same_set(second))
+            return false;
+        const g_node &axis = *end.dimension()->third_geometry();
+        return distance_to(axis) < 0.25 * distance_to(first) && !(axis.is_held() && middle.is_held());
+    }).value_or(nullptr);
+    return spoke ? spoke->dimension()->third_geometry() : nullptr;
 }
 
 } // namespace
@@ -77,9 +93,14 @@ void midpoint_d_node::convert_to_symmetric() {
     if (!hub)
         return;
     graph_contents &graph = *owner_node();
-    g_node &axis = bisector_line(graph);
-    replacement_ =
-        first_end_node()->add_internal_d(*second_end_node(), GRX_SYMMETRIC, graph.internal_d_list, &axis);
+    g_node &first = *first_end_node(), &second = *second_end_node(), &middle = *third_geometry();
+    if (g_node *known = first.is_line() ? known_bisector(first, second, middle) : nullptr) {
+        replacement_ = find_active_coincident_link(middle, *known);
+        if (!replacement_)
+            replacement_ = known->add_internal_d(middle, GRX_COINCIDENT, graph.internal_d_list);
+    } else {
+        replacement_ = first.add_internal_d(second, GRX_SYMMETRIC, graph.internal_d_list, &bisector_line(graph));
+    }
     hub->release_hub();
     hub = nullptr;
 }

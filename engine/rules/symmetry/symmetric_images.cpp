@@ -218,6 +218,12 @@ private:
 
     bool are_images(const g_node &geometry, const g_node &image, const g_node &axis,
                     const image_ties &ties) const {
+        // The ties may fail to tell, where the geometry at their far ends happens to lie at one place.
+        const auto height = [&axis](const g_node &placed) {
+            return cross(axis.shape->line_direction(), placed.shape->position() - axis.shape->line_point());
+        };
+        if (!geometry.is_line() && height(geometry) * height(image) > 0.0)
+            return false;
         if (geometry.is_line() && lines_mirror_directions(geometry, image, axis))
             return std::ranges::any_of(
                 ties, [&](const image_tie &tie) { return swapped_sides_mirrored(tie.keys(), *axis.shape); });
