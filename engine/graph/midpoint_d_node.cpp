@@ -45,12 +45,13 @@ g_node *known_bisector(g_node &first, g_node &second, const g_node &middle) {
     const auto distance_to = [place = middle.shape->position()](const g_node &line) {
         return std::abs(cross(line.shape->line_direction(), place - line.shape->line_point()));
     };
-    const link_end *spoke = find_group_link(first, link_scope::enabled, FIRST_LINK_BUDGET, [&](const link_end &end) {
-        if (end.connection()->type != GRX_SYMMETRIC_SPOKE || !end.other_node()->same_set(second))
-            return false;
-        const g_node &axis = *end.dimension()->third_geometry();
-        return distance_to(axis) < 0.25 * distance_to(first) && !(axis.is_held() && middle.is_held());
-    }).value_or(nullptr);
+    const link_end *spoke =
+        find_group_link(first, link_scope::enabled, FIRST_LINK_BUDGET, [&](const link_end &end) {
+            if (end.connection()->type != GRX_SYMMETRIC_SPOKE || !end.other_node()->same_set(second))
+                return false;
+            const g_node &axis = *end.dimension()->third_geometry();
+            return distance_to(axis) < 0.25 * distance_to(first) && !(axis.is_held() && middle.is_held());
+        }).value_or(nullptr);
     return spoke ? spoke->dimension()->third_geometry() : nullptr;
 }
 
@@ -99,7 +100,8 @@ void midpoint_d_node::convert_to_symmetric() {
         if (!replacement_)
             replacement_ = known->add_internal_d(middle, GRX_COINCIDENT, graph.internal_d_list);
     } else {
-        replacement_ = first.add_internal_d(second, GRX_SYMMETRIC, graph.internal_d_list, &bisector_line(graph));
+        replacement_ =
+            first.add_internal_d(second, GRX_SYMMETRIC, graph.internal_d_list, &bisector_line(graph));
     }
     hub->release_hub();
     hub = nullptr;

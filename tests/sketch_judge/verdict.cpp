@@ -96,7 +96,8 @@ private:
             return !around.is_independent() ||
                    breach("surplus", surplus->name + " reads over-defined, and no equation repeats others");
         const dimension *blamed = first_with(drawing(), is_blamed);
-        const std::string details = blamed->name + " has the status " + std::to_string(drawing().status(*blamed)) +
+        const std::string details = blamed->name + " has the status " +
+                                    std::to_string(drawing().status(*blamed)) +
                                     ", and a plain solution is near";
         if (!some_geometry_has_failed())
             return !around.is_regular() || breach("missed", details);

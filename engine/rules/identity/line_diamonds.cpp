@@ -93,13 +93,19 @@ g_node *application_member(g_node &geometry) {
     return nullptr;
 }
 
-/// How far the lines are drawn to reach from `corner`.
+/// How far from `corner` the geometry is drawn that hangs on the lines, or that they mirror.
 double reach_of_lines(const diamond &lines, vector2 corner) {
     double reach = 0.0;
     for (g_node *line : {&lines.x(), &lines.y()})
-        if (!is_crowded(*line))
-            for (const auto [point, link] : points_on(*line))
-                reach = std::max(reach, (place_of(point) - corner).length());
+        find_group_link(*line, link_scope::enabled, CROWDED_LINK_COUNT, [&](const link_end &end) {
+            const d_node &link = *end.dimension();
+            const g_node &far = link.hub_of() ? *link.hub_first_geometry() : *end.far_node();
+            if (far.has_position_kind())
+                reach = std::max(reach, (place_of(far) - corner).length());
+            else if (far.is_line() && !link.is_angular_type())
+                reach = std::max(reach, std::abs(height_over(far, corner)));
+            return false;
+        });
     return reach;
 }
 

@@ -4,6 +4,7 @@
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/rules/connections/connection_contacts.h"
 #include "engine/rules/connections/figure.h"
+#include "engine/rules/connections/figure_searches.h"
 #include "engine/rules/incidence/incidence_rules.h"
 
 #include <unordered_map>
@@ -143,6 +144,12 @@ private:
                 if (!normal.opposite_direction_label(tangent))
                     continue;
                 link_end *through_centre = find_link_to_centre(normal, circle);
+                // Tangent and normal cross at right angles, where tangent and circle make a double root that
+                // an iteration finds to half the digits only. So it is the circle that the contact leaves.
+                if (through_centre && !adds_ &&
+                    prune_given(incidence_of(*contact, circle),
+                                {&touch, incidence_of(*contact, tangent), &through_contact, through_centre}))
+                    break;
                 if (through_centre && !adds_)
                     normals_.push_back({tangency, &through_contact, through_centre,
                                         through_contact.dimension()->is_out_of_play() ||

@@ -3,6 +3,7 @@
 #include "engine/base/resolution_context.h"
 #include "engine/rules/shared_distances/shared_distance_figures.h"
 
+#include <cassert>
 #include <cmath>
 
 namespace sketch_solver {
@@ -10,6 +11,7 @@ namespace sketch_solver {
 bool offsets_keep_tangency(const link_end &one, const link_end &other) {
     const g_node &circle = *one.owner_node(), &offset = *other.owner_node();
     const g_node &rail = *one.far_node(), &other_rail = *other.far_node();
+    assert(circle.is_circle_kind() && offset.is_circle_kind());
     const double growth = radius_of(offset) - radius_of(circle);
     if (rail.is_line()) {
         const double height = std::abs(height_over(rail, place_of(circle)));

@@ -207,7 +207,8 @@ private:
             for (g_node *other : concentric)
                 if (const link_end *other_touch =
                         other->same_set(circle) ? nullptr : tangency_of(*other, far);
-                    other_touch && !is_crowded(*other) && offsets_keep_tangency(touch, *other_touch) &&
+                    other_touch && !is_crowded(*other) &&
+                    offsets_keep_tangency(*touch.partner_end(), *other_touch) &&
                     (place_of(circle) - place_of(*other)).length() <
                         std::abs(radius_of(circle) - radius_of(*other)))
                     extend_class(gap, circle, *other);
