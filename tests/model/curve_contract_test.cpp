@@ -106,7 +106,7 @@ TEST_P(every_curve, lies_within_its_box_and_reaches_it) {
 TEST_P(every_curve, runs_from_its_begin_to_its_end_in_its_sense) {
     for_some([&](const QEBQZCurveBdH &curve, double low, double high) {
         if (is_external()) {
-            EXPECT_EQ(curve.Get()->GetNode(), nullptr);
+            EXPECT_EQ(QEBQZElementH(curve)->GetNode(), nullptr);
             return;
         }
         const bool rises = curve->GetSense() > 0;
