@@ -23,6 +23,7 @@ static void close_flat_triangle() {
     QEBQZCartesianPointH left, right, apex;
     for (QEBQZCartesianPointH *point : {&left, &right, &apex})
         point->Create(model);
+    left->PutPoint({0, 0});
     right->PutPoint({10.01, 0});
     apex->PutPoint({5, 1});
 
