@@ -101,8 +101,13 @@ public:
                          const double *radius);
     HRESULT ResetGroup();
 
+    /// Null and erased entries are no strangers: they are skipped.
+    bool ListsStranger(const QEBListValQEBQZGeometryH &geometries) const;
+
     // ==== Proposals of the engine ====
 
+    /// Gives a constraint its node at once: the engine takes it only while it is proposing it.
+    void TakeProposal(const QEBQZElementH &constraint);
     /// Creates the constraints that two or three geometries already satisfy within the tolerances.
     HRESULT DeduceConstraints(double linear_tolerance, double angular_tolerance, const QEBQZElementH &first,
                               const QEBQZElementH &second, const QEBQZElementH &third);
@@ -133,6 +138,10 @@ private:
 
     static void ErasedNode(sketch_solver::node_type type, void *node, void *application);
 
+    struct line_ends;
+    /// Has the engine propose dimensions among `nodes` and between `pairs`; false when it could not.
+    bool Autodimension(const node_array &nodes, const line_ends &pairs);
+
     /// Runs `operation` with all nodes made and the manager occupied. E_UNEXPECTED from inside another.
     HRESULT Run(const std::function<HRESULT()> &operation);
     /// Makes a change of the engine: at once, or when the manager is no longer occupied.
@@ -147,8 +156,6 @@ private:
     void RenewOutdatedDirections();
 
     static std::optional<sketch_solver::solve_mode> EngineMode(QEB2DSolvingMode mode);
-    /// Null and erased entries are no strangers: they are skipped.
-    bool ListsStranger(const QEBListValQEBQZGeometryH &geometries) const;
     /// Of those that are alive and have one.
     static node_array NodesOf(const QEBListValQEBQZGeometryH &geometries);
     void Solve(const node_array &listed, bool again, sketch_solver::solve_mode mode);

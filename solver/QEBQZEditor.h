@@ -7,6 +7,18 @@
 class QEBQZConstraintManager;
 class QEBQZMathTransformation;
 
+/// The searches of `QEBQZEditor::DeduceConstraints`.
+enum deduction_flags : int {
+    DEDUCE_LIMITS = 0x1,     ///< end points for the curves
+    DEDUCE_DIRECTIONS = 0x2, ///< parallels to the axes
+    /// Any of these bits: coincidence, concentricity, parallelism, perpendicularity and tangency; then a
+    /// solve.
+    DEDUCE_PAIRS = 0x7C,
+    DEDUCE_CHAINED = 0x80,           ///< each curve starts where the one before it ends, however far that is
+    DEDUCE_REFERENCES_FIRST = 0x100, ///< relations and dimensions to the references go before all others
+    DEDUCE_DIMENSIONS = 0x200,       ///< last, dimensions for the freedoms that are left
+};
+
 /// Solves, changes and drags the sketch of one model. While it lives, every element that is created or erased
 /// in the model enters or leaves the solver by itself.
 ///
@@ -66,6 +78,19 @@ public:
     /// constraint ties the circle to other geometry. The host resizes any other circle itself.
     HRESULT Transform(QEBQZMathTransformation &transformation, QEB2DSolvingMode mode, const double *radius);
     HRESULT ResetGroup();
+
+    // Constraining a drawing. Tolerances that are null, or finer than the model resolves, give way to its
+    // own.
+
+    /// Ties the ends of all curves to points, which ends that nearly meet share, and makes lines that nearly
+    /// run along an axis parallel to it. Nothing is solved with the new constraints yet.
+    HRESULT DeduceConstraints(const double *tolerance, const double *angular_tolerance);
+    /// Makes the searches of `flags`, a mask of `deduction_flags`, among `targets`, which the new end points
+    /// join. `references` is geometry that they may be tied to, and stays where it is; each of `thirds` is
+    /// tried as an axis of symmetry, or as a point that is equally far from two targets.
+    HRESULT DeduceConstraints(const QEBListValQEBQZGeometryH &references,
+                              const QEBListValQEBQZGeometryH &thirds, QEBListValQEBQZGeometryH &targets,
+                              const double *tolerance, const double *angular_tolerance, int flags);
 
     // What takes part. The elements stay in the model. E_UNEXPECTED for a kind that is never solved.
 

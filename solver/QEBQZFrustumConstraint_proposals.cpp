@@ -157,11 +157,11 @@ void CreateAutomaticConstraint(dimension_type_code engine_type, double *value, p
         set_help_point(constraint, end1);
         set_help_point(constraint, end2);
     }
-    manager->UpdateNode(constraint);
+    manager->TakeProposal(constraint);
 }
 
 void relate(QEBQZConstraintManager &manager, const QEBQZElementH &first, void *second, QEB2DCstType type) {
-    manager.UpdateNode(
+    manager.TakeProposal(
         QEBQZConstraintFactory::Create(manager.GetWorkSet(), first, element_of(second), NULL_element, type));
 }
 

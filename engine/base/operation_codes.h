@@ -126,6 +126,20 @@ enum autodim_result : int {
     GRX_AUTODIM_COMPLETED = 2,
 };
 
+/// The constraints that `dimension_system::autoconstrain` is to look for, in the order in which it does.
+enum autoconstrain_types : int {
+    AUTOCONSTRAIN_IDENTICAL = 1,
+    AUTOCONSTRAIN_SYMMETRIC = 2,
+    AUTOCONSTRAIN_COINCIDENT = 4,
+    AUTOCONSTRAIN_CONCENTRIC = 8,
+    AUTOCONSTRAIN_PARALLEL = 16,
+    AUTOCONSTRAIN_PERPENDICULAR = 32,
+    AUTOCONSTRAIN_TANGENT = 64,
+    AUTOCONSTRAIN_EQUAL_RADIUS = 128,
+    AUTOCONSTRAIN_NORMAL = 256,
+    AUTOCONSTRAIN_EQUAL_DISTANCE = 512,
+};
+
 /// The geometry to which an autodimension mask applies.
 enum autodim_geometry : int {
     GRX_ADG_POINT = 0,

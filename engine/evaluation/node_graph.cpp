@@ -112,9 +112,6 @@ g_node *node_graph::add_g(void *application) {
     return geometry;
 }
 
-// not handled yet: a dimension or radius that adopts a proposal of autodimensioning, or is added during a
-// deduction
-
 d_node *node_graph::add_d(void *application, g_node &first, g_node &second) {
     if (!application || &first == &second)
         return nullptr;
@@ -152,7 +149,7 @@ d_node *node_graph::add_d3(void *application, g_node &first, g_node &second, g_n
     if (!application || &first == &second || &first == &third || &second == &third)
         return nullptr;
     const dimension_type_code type = frustum::dimension_type(application);
-    // not handled yet: PATTERNED, and adopting a constraint that the engine has proposed
+    // not handled yet: PATTERNED
     if ((type != GRX_SYMMETRIC && type != GRX_MIDPOINT) ||
         !d3_kinds_allowed(type, *first.shape, *second.shape, *third.shape))
         return nullptr;

@@ -147,6 +147,16 @@ public:
     /// The plan takes the dragged geometries for one rigid body, so that no trial can tell what ties them.
     bool drags_several_as_one() const;
 
+    // Dimensions on trial (node_graph_proposals.cpp)
+
+    /// Its last solve was an evaluation, and nothing has been edited since.
+    bool autodimension_ready() const;
+    /// Solves afresh. The geometry goes on reading as drawn; the statuses wait to be reported.
+    void resolve_after_trial(evaluation_kind kind);
+    /// Forgets that solution, and its statuses unless they were reported. With `keep_plan`, a solution that
+    /// is the drawing stays as the result of an evaluation.
+    void end_trials(bool keep_plan);
+
     // Change marks
 
     void changed_d(d_node &dimension, changed_mode mode);
@@ -158,6 +168,8 @@ public:
     /// These two read all geometry and all values.
     void push_node_shapes();
     void update_connection_values_for(evaluation_operation operation);
+    /// Curves stop keeping what their evaluators have answered since `push_node_shapes`.
+    void end_parametric_pass();
     /// These four, in this order, tell the application what the last chain or undo has done, once.
     void finish_value_access();
     void send_solution();
@@ -276,7 +288,6 @@ private:
     }
     /// Whether the evaluation has counted an ellipse or another curve.
     bool has_curves() const;
-    void end_parametric_pass();
 
     // Curves that depend on other geometry
 
@@ -382,6 +393,7 @@ private:
     dimension_system_impl &instance_;
     solving_context context_;
 
+    evaluation_kind fresh_kind_ = KIND_EVALUATE; ///< what the next fresh evaluation is for
     evaluation_state state_ = STATE_NOT_EVALUATED;
     evaluation_state saved_state_ = STATE_NOT_EVALUATED; ///< before the last chain or undo
     solve_mode solve_mode_ = GRX_STANDARD_SOLVE;

@@ -39,12 +39,14 @@ void node_graph::list_geometries(std::vector<g_node *> &found) {
 
 void node_graph::list_dimensions(std::vector<d_node *> &found) {
     for (d_node *dimension : application_d_list.members<d_node>())
-        found.push_back(dimension);
+        if (!dimension->is_on_trial())
+            found.push_back(dimension);
 }
 
 void node_graph::list_radii(std::vector<r_node *> &found) {
     for (r_node *radius : application_r_list.members<r_node>())
-        found.push_back(radius);
+        if (!radius->is_on_trial())
+            found.push_back(radius);
 }
 
 void node_graph::list_parameters(std::vector<p_node *> &found) {

@@ -120,7 +120,7 @@ bool node_graph::plan_premises_hold() {
 bool node_graph::prepare_fresh_evaluation() {
     if (refuse_unusable_input())
         return false;
-    kind_ = KIND_EVALUATE;
+    kind_ = fresh_kind_;
     set_evaluation_mode(MODE_FIRST);
     if (switches.list_sort) {
         reset_transforms();

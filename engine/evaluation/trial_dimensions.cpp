@@ -26,16 +26,21 @@ struct trial_tolerances {
     double angular;
 };
 
+/// A solution that the application has been given is its drawing now; one that was made for a proposal is
+/// not.
 template <class Measure>
-trial_measure measure_in_both(Measure measure) {
-    const evaluation_mode_scope present(MODE_UNMOVED);
+trial_measure measure_in_both(const g_node &geometry, Measure measure) {
+    const evaluation_kind kind = geometry.top_owner()->kind();
+    const bool is_handed_over = kind != KIND_AUTODIMENSION && kind != KIND_AUTOCONSTRAIN;
+    const evaluation_mode_scope solved(is_handed_over ? MODE_UNMOVED : MODE_FIRST_ON_SECOND);
     const double before = measure();
-    set_evaluation_mode(MODE_THIRD_AGAINST_FIRST);
+    set_evaluation_mode(is_handed_over ? MODE_THIRD_AGAINST_FIRST : MODE_THIRD_ON_SECOND);
     return {before, measure()};
 }
 
 trial_measure distance_between(const g_node &first, const g_node &second) {
-    return measure_in_both([&] { return measure_dimension(*first.shape, *second.shape, GRX_DISTANCE); });
+    return measure_in_both(first,
+                           [&] { return measure_dimension(*first.shape, *second.shape, GRX_DISTANCE); });
 }
 
 /// Geometry that was placed exactly both times differs by rounding alone where it is determined.
@@ -77,8 +82,7 @@ public:
         const scoped_value<partition_census> uncounted(partition.context(), partition.context());
         std::unique_ptr<dimension_item> record;
         if (!request.application) {
-            record = std::make_unique<dimension_item>(request.item ? request.item->direction()
-                                                                   : measuring_direction());
+            record = std::make_unique<dimension_item>(request.item ? *request.item : dimension_item());
             record->type = request.type;
         }
         dimension_ = new d_node(std::move(record), first, second, &partition.internal_d_list, request.type,
@@ -103,7 +107,7 @@ private:
 check_result test_pair(node_graph &partition, const trial_request &request, g_node &first, g_node &second,
                        const trial_tolerances &tolerances) {
     const trial_dimension trial(partition, request, first, second);
-    const double change = measure_in_both([&trial] { return trial.measure(); }).change();
+    const double change = measure_in_both(first, [&trial] { return trial.measure(); }).change();
     if (std::isnan(change))
         return GRX_CHECK_UNKNOWN;
     if (measure_type(request.type) != GRX_ANGLE)
@@ -150,7 +154,7 @@ check_result check_radius(node_graph &partition, const trial_request &request, g
     partition.perturb_solve();
 
     const trial_measure radius =
-        measure_in_both([&] { return *radius_value_of(request.type, *geometry.shape); });
+        measure_in_both(geometry, [&] { return *radius_value_of(request.type, *geometry.shape); });
     return possible_if(radius.change() > tolerances_for({&geometry}).linear);
 }
 

@@ -79,6 +79,8 @@ connector::connector(node_list *owner, dimension_type_code dimension_type)
 
 connector::~connector() = default;
 
+bool connector::is_on_trial() const { return access && access->record; }
+
 bool connector::is_angular_d_node() const {
     const d_node *dimension = as_d_node();
     return dimension && dimension->is_angular_type();

@@ -96,6 +96,9 @@ public:
     /// Made by the engine for one evaluation, as opposed to added by the application.
     virtual bool is_internal() const = 0;
 
+    /// Among the application's connections: one that is being proposed to it, and that it does not know yet.
+    bool is_on_trial() const;
+
     // --- Statuses ---
 
     void set_state(node_status new_state) { state = new_state; }

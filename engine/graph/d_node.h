@@ -366,9 +366,6 @@ public:
     bool matches_dimension(const dimension_value_access &other, const g_node *first, const g_node *second,
                            const g_node *third = nullptr) const;
 
-    /// Turns a trial dimension into the application's and moves it onto `list`. Deletes the value record.
-    void adopt(void *application, node_list &list);
-
     // --- Enquiries ---
 
     /// The application's geometries that the dimension involves, each once.

@@ -268,13 +268,4 @@ bool d_node::matches_dimension(const dimension_value_access &other, const g_node
            access->same_value(other);
 }
 
-void d_node::adopt(void *application, node_list &list) {
-    const int recorded_side = access->offset_side;
-    access = make_value_access(application, nullptr, type, *end_node_1, *end_node_2);
-    access->init_flags();
-    access->refresh(true);
-    access->offset_side = recorded_side;
-    move_to_list(&list);
-}
-
 } // namespace sketch_solver

@@ -137,13 +137,6 @@ bool r_node::matches_radius(const dimension_value_access &other, const g_node *d
     return dimensioned == geometry && access->same_value(other);
 }
 
-void r_node::adopt(void *application, node_list &list) {
-    access = std::make_unique<dimension_value_access>(application, nullptr, type);
-    access->init_flags();
-    access->refresh(true);
-    move_to_list(&list);
-}
-
 std::vector<g_node *> r_node::g_of_r() const {
     if (geometry->is_temporary() || geometry->is_auxiliary_node())
         return {};

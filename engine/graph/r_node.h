@@ -81,9 +81,6 @@ public:
     /// Dimensions this geometry with the value of `other`.
     bool matches_radius(const dimension_value_access &other, const g_node *dimensioned) const;
 
-    /// Turns a trial radius into the application's and moves it onto `list`. Deletes the value record.
-    void adopt(void *application, node_list &list);
-
     // --- Enquiries ---
 
     /// Its geometry, unless that is one of the engine's own.

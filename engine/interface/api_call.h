@@ -16,6 +16,10 @@ public:
     static api_call change(dimension_system_impl &impl) {
         return {impl, impl.doing == activity::idle, activity::working};
     }
+    /// For adding a dimension, which a callback may also do in answer to a proposal.
+    static api_call dimensioning(dimension_system_impl &impl) {
+        return {impl, impl.doing == activity::idle || impl.doing == activity::proposing, activity::working};
+    }
     static api_call erasure(dimension_system_impl &impl) {
         return {impl, impl.doing == activity::idle, activity::erasing};
     }

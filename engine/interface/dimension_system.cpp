@@ -31,7 +31,7 @@ check_result run_check(dimension_system_impl &impl, const api_call &call, const 
 d_node *add_pair_dimension(dimension_system_impl &impl, const char *label, void *application, g_node *g1,
                            g_node *g2) {
     return operation(impl, label, application, g1, g2).run([&] {
-        const auto call = api_call::change(impl);
+        const auto call = api_call::dimensioning(impl);
         g_node *first = call.node_of(g1), *second = call.node_of(g2);
         return first && second ? call.handle_of(impl.add_d(application, *first, *second)) : nullptr;
     });
@@ -104,7 +104,7 @@ d_node *dimension_system::add_dv(void *application, g_node *g1, g_node *g2) {
 
 d_node *dimension_system::add_d3(void *application, g_node *g1, g_node *g2, g_node *g3) {
     return operation(*impl_, "GRX_add_d3", application, g1, g2, g3).run([&]() -> d_node * {
-        const auto call = api_call::change(*impl_);
+        const auto call = api_call::dimensioning(*impl_);
         g_node *first = call.node_of(g1), *second = call.node_of(g2), *third = call.node_of(g3);
         if (!first || !second || !third)
             return nullptr;
@@ -114,7 +114,7 @@ d_node *dimension_system::add_d3(void *application, g_node *g1, g_node *g2, g_no
 
 d_node *dimension_system::add_d4(void *application, g_node *g1, g_node *g2, g_node *g3, g_node *g4) {
     return operation(*impl_, "GRX_add_d4", application, g1, g2, g3, g4).run([&]() -> d_node * {
-        const auto call = api_call::change(*impl_);
+        const auto call = api_call::dimensioning(*impl_);
         g_node *first = call.node_of(g1), *second = call.node_of(g2);
         g_node *third = call.node_of(g3), *fourth = call.node_of(g4);
         if (!first || !second || !third || !fourth)
@@ -125,7 +125,7 @@ d_node *dimension_system::add_d4(void *application, g_node *g1, g_node *g2, g_no
 
 r_node *dimension_system::add_r(void *application, g_node *g) {
     return operation(*impl_, "GRX_add_r", application, g).run([&] {
-        const auto call = api_call::change(*impl_);
+        const auto call = api_call::dimensioning(*impl_);
         g_node *geometry = call.node_of(g);
         return geometry ? call.handle_of(impl_->add_r(application, *geometry)) : nullptr;
     });

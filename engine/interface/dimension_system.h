@@ -31,8 +31,9 @@ SKETCH_SOLVER_EXPORT void *current_application_pointer();
 /// An operation is *refused* when it is given a handle that is null, erased or of another instance, or a code
 /// or a number that means nothing. It then changes nothing and answers null, 0, the UNKNOWN status or
 /// GRX_NOT_EVAL. A callback may make enquiries (`erased_node` only those for statuses and application
-/// pointers), replace application pointers, register callbacks and use other instances; whatever else it asks
-/// of the calling instance is refused, and it must not destroy that instance.
+/// pointers), replace application pointers, register callbacks and use other instances, and one that reports
+/// a proposal may add dimensions; whatever else it asks of the calling instance is refused, and it must not
+/// destroy that instance.
 ///
 /// An exception from a callback ends the operation like an abort and then reaches its caller.
 ///
@@ -156,6 +157,49 @@ public:
     /// Counts the freedoms of the geometry that is not fixed, those that the dimensions take, and those that
     /// the sketch has as one rigid body. Each output may be null; the last is also the answer.
     int constraint_balance(int *geometry_freedoms, int *constrained_freedoms, int *rigid_freedoms);
+
+    // Proposals. The application takes one by adding the dimension inside the callback that reports it: the
+    // same type, value, direction and help on the same geometries in the same order. No geometry moves.
+
+    /// Proposes dimensions, at their drawn values and in the order of their weights, until the evaluated
+    /// sketch has no freedom left but those of a rigid motion.
+    autodim_result autodimension();
+    /// With masks, the next `autodimension` considers only what they admit. `first`, and for
+    /// GRX_ADM_BETWEEN_PAIRS `second`, hold the `count` geometries of the method. A directed distance takes
+    /// either `direction`, which points to x and y, or `line`.
+    void add_autodimension_mask(autodim_geometry first_kind, autodim_geometry second_kind,
+                                autodim_dimension dimensions, autodim_method method, int count = 0,
+                                g_node *const *first = nullptr, g_node *const *second = nullptr,
+                                const double *direction = nullptr, g_node *line = nullptr);
+
+    // These report the relations of `type` that the drawing satisfies, whether or not the sketch could take
+    // them, and answer the number of reports: in the whole sketch, or those in which the given geometries
+    // take part. An axis or a middle is given first. After a search through the sketch it is no longer
+    // evaluated.
+
+    int deduce_constraints0(double tolerance, double angular_tolerance, dimension_type_code type);
+    int deduce_constraints1(double tolerance, double angular_tolerance, dimension_type_code type, g_node *g);
+    int deduce_constraints2(double tolerance, double angular_tolerance, dimension_type_code type, g_node *g1,
+                            g_node *g2);
+    int deduce_constraints3(double tolerance, double angular_tolerance, dimension_type_code type, g_node *g1,
+                            g_node *g2, g_node *g3);
+    int deduce_constraints4(double tolerance, double angular_tolerance, dimension_type_code type, g_node *g1,
+                            g_node *g2, g_node *g3, g_node *g4);
+
+    /// Proposes the constraints of `types`, a mask of `autoconstrain_types`, that the drawing nearly
+    /// satisfies and that over-define nothing. The statuses are then those that the next `evaluate` will make
+    /// true.
+    ///
+    /// Each list may be empty. Every constraint takes one geometry from `focus` and the others from
+    /// `considered`; `preferred` geometry is constrained first and leads its class. Symmetries are sought
+    /// about `axes`; equal distances among `pairs`, or from `reference_pairs` to those, two entries for each
+    /// pair.
+    void autoconstrain(double tolerance, double angular_tolerance, int types, g_node *const *focus = nullptr,
+                       int focus_count = 0, g_node *const *considered = nullptr, int considered_count = 0,
+                       g_node *const *preferred = nullptr, int preferred_count = 0,
+                       g_node *const *axes = nullptr, int axis_count = 0,
+                       g_node *const *reference_pairs = nullptr, int reference_count = 0,
+                       g_node *const *pairs = nullptr, int pair_count = 0);
 
     // Enquiries
 

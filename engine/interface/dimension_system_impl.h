@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/autodim/autodimension_masks.h"
 #include "engine/base/evaluation_state.h"
 #include "engine/base/operation_codes.h"
 #include "engine/base/ptr_stack.h"
@@ -16,6 +17,7 @@
 
 namespace sketch_solver {
 
+class connector;
 class d_node;
 class dimension_system;
 class g_node;
@@ -61,7 +63,7 @@ public:
     resolution_context context;
 
     /// What the instance is in the middle of, which decides what a callback may ask of it.
-    enum class activity { idle, working, erasing };
+    enum class activity { idle, working, proposing, erasing };
     activity doing = activity::idle;
     evaluation_type last_evaluation_type = GRX_NOT_EVAL;
 
@@ -72,6 +74,11 @@ public:
     /// The `journal_flags` and the sample count that the journal was last given.
     int journal_flags = 0;
     int journal_samples = 0;
+
+    /// The dimension that is being offered to the application; null when none is.
+    connector *pending_trial = nullptr;
+    /// For the next `autodimension`.
+    std::vector<autodim_mask> autodimension_masks;
 
     void set_option(option_code code);
 
@@ -153,6 +160,8 @@ private:
 
     /// Merges the partitions of the geometries and puts the versions that lie in the result in their place.
     node_graph &bring_together(std::array<g_node *, 4> &geometries);
+    /// While a dimension is offered, the application can add no other.
+    connector *adopt_pending(void *application, const std::array<g_node *, 4> &ends);
     void queue_partitions_of(g_node &g);
 
     partition_order list_partitions() const;

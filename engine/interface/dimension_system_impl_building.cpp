@@ -1,3 +1,4 @@
+#include "engine/autodim/proposal_session.h"
 #include "engine/evaluation/call_frame.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/graph/d_node.h"
@@ -40,6 +41,11 @@ void dimension_system_impl::queue_partitions_of(g_node &g) {
         queue_partition(&partition_of(*copy));
 }
 
+connector *dimension_system_impl::adopt_pending(void *application, const std::array<g_node *, 4> &ends) {
+    const partition_frame frame(partition_of(*pending_trial));
+    return adopt_proposal(*pending_trial, application, ends) ? pending_trial : nullptr;
+}
+
 g_node *dimension_system_impl::add_g(void *application) {
     drop_evaluation_caches();
     const partition_frame frame(*main_graph);
@@ -51,6 +57,8 @@ g_node *dimension_system_impl::add_g(void *application) {
 }
 
 d_node *dimension_system_impl::add_d(void *application, g_node &g1, g_node &g2) {
+    if (pending_trial)
+        return static_cast<d_node *>(adopt_pending(application, {&g1, &g2}));
     drop_evaluation_caches();
     std::array<g_node *, 4> ends{&g1, &g2};
     node_graph &partition = bring_together(ends);
@@ -71,6 +79,8 @@ d_node *dimension_system_impl::add_d(void *application, g_node &g1, g_node &g2) 
 }
 
 d_node *dimension_system_impl::add_d3(void *application, g_node &g1, g_node &g2, g_node &g3) {
+    if (pending_trial)
+        return static_cast<d_node *>(adopt_pending(application, {&g1, &g2, &g3}));
     drop_evaluation_caches();
     std::array<g_node *, 4> ends{&g1, &g2, &g3};
     node_graph &partition = bring_together(ends);
@@ -79,6 +89,8 @@ d_node *dimension_system_impl::add_d3(void *application, g_node &g1, g_node &g2,
 }
 
 d_node *dimension_system_impl::add_d4(void *application, g_node &g1, g_node &g2, g_node &g3, g_node &g4) {
+    if (pending_trial)
+        return static_cast<d_node *>(adopt_pending(application, {&g1, &g2, &g3, &g4}));
     drop_evaluation_caches();
     std::array<g_node *, 4> ends{&g1, &g2, &g3, &g4};
     node_graph &partition = bring_together(ends);
@@ -87,6 +99,8 @@ d_node *dimension_system_impl::add_d4(void *application, g_node &g1, g_node &g2,
 }
 
 r_node *dimension_system_impl::add_r(void *application, g_node &g) {
+    if (pending_trial)
+        return static_cast<r_node *>(adopt_pending(application, {&g}));
     drop_evaluation_caches();
     node_graph &partition = partition_of(g);
     const partition_frame frame(partition);

@@ -130,6 +130,7 @@ frustum_functions sketch::callbacks() {
     table.circle_radius = table.ellipse_major_radius = frustum::radius;
     table.ellipse_minor_radius = [](void *g) { return frustum::live<geometry>(g).minor_radius; };
     serve_parametric_curves(table);
+    serve_proposals(table);
     table.parametric_regenerate = [](void *g) {
         regenerate(frustum::live<geometry>(g), frustum::caller().engine());
     };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "tests/support/sketch_objects.h"
+#include "tests/support/sketch_proposals.h"
 
 #include <array>
 #include <deque>
@@ -91,6 +92,8 @@ public:
 
     /// Destroys the engine instance, which must report every object that is left as erased.
     void close();
+
+    proposal_policy proposals;
 
     /// While this is set, `calls` grows.
     bool records_calls = false;

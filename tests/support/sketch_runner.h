@@ -70,6 +70,14 @@ private:
     void after_solve();
     void print_all();
 
+    // Proposals
+    bool autodimension(statement &next);
+    bool deduce(statement &next);
+    bool autoconstrain(statement &next);
+    bool declare_proposals();
+    bool expect_proposal(statement &next);
+    bool expect_proposal_count(statement &next);
+
     // Expectations
     bool expect_figure(statement &next);
     bool expect_near(statement &next);
@@ -103,6 +111,7 @@ private:
     std::map<std::string, named_object> names_;
     std::vector<named_object> in_file_order_;
     int unnamed_dimensions_ = 0;
+    std::size_t declared_proposals_ = 0;
 
     std::optional<int> last_answer_;
     /// The first recorded callback that no `expect-call` has matched yet.
@@ -112,6 +121,8 @@ private:
     vector2 drag_centre_;
 };
 
+/// The statements that would make the dimension.
+std::string dimension_text(const dimension &d, int digits);
 /// A sketch file that draws `drawing` as it stands and does nothing else.
 std::string sketch_text(sketch &drawing);
 

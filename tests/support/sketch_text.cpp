@@ -11,6 +11,26 @@
 
 namespace sketch_solver::test {
 
+std::string dimension_text(const dimension &d, int digits) {
+    std::ostringstream text;
+    text << d.name << ": " << word_for(dimension_words, d.type);
+    for (const geometry *end : d.ends)
+        text << ' ' << end->name;
+    text << (d.has_value() ? text_of({d.value / unit_of(d)}, digits) : "") << '\n';
+    for (const help_point &help : d.help)
+        text << "help " << d.name << ' ' << help.on->name
+             << text_of(takes_help_parameter(*help.on) ? std::vector{help.parameter}
+                                                       : std::vector{help.point.x, help.point.y},
+                        digits)
+             << '\n';
+    if (d.direction_line)
+        text << (d.direction_kind == GRX_PARALLEL_TO_LINE ? "along " : "across ") << d.name << ' '
+             << d.direction_line->name << '\n';
+    else if (d.direction_kind == GRX_FIXED_DIRECTION)
+        text << "along " << d.name << text_of({d.direction.x, d.direction.y}, digits) << '\n';
+    return text.str();
+}
+
 std::string sketch_text(sketch &drawing) {
     std::ostringstream text;
     for (const geometry &g : drawing.geometries())
@@ -33,25 +53,9 @@ std::string sketch_text(sketch &drawing) {
             text << (set.fixed_at ? "fix " : "freeze ") << set.name << '\n';
     }
 
-    for (const dimension &d : drawing.dimensions()) {
-        if (d.erased)
-            continue;
-        text << d.name << ": " << word_for(dimension_words, d.type);
-        for (const geometry *end : d.ends)
-            text << ' ' << end->name;
-        text << (d.has_value() ? text_of({d.value / unit_of(d)}, exact_digits) : "") << '\n';
-        for (const help_point &help : d.help)
-            text << "help " << d.name << ' ' << help.on->name
-                 << text_of(takes_help_parameter(*help.on) ? std::vector{help.parameter}
-                                                           : std::vector{help.point.x, help.point.y},
-                            exact_digits)
-                 << '\n';
-        if (d.direction_line)
-            text << (d.direction_kind == GRX_PARALLEL_TO_LINE ? "along " : "across ") << d.name << ' '
-                 << d.direction_line->name << '\n';
-        else if (d.direction_kind == GRX_FIXED_DIRECTION)
-            text << "along " << d.name << text_of({d.direction.x, d.direction.y}, exact_digits) << '\n';
-    }
+    for (const dimension &d : drawing.dimensions())
+        if (!d.erased)
+            text << dimension_text(d, exact_digits);
     return text.str();
 }
 

@@ -159,6 +159,13 @@ void dimension_value_access::ensure_record() {
     flags &= ~ACCESS_ABSOLUTE;
 }
 
+void dimension_value_access::adopt(void *application_dimension) {
+    application = application_dimension;
+    record.reset();
+    if (is_length_type(type))
+        flags |= ACCESS_ABSOLUTE;
+}
+
 bool dimension_value_access::same_value(const dimension_value_access &other) const {
     const double tolerance = type == GRX_ANGLE ? angular_resolution() : linear_resolution();
     if (type != other.type || !(std::abs(value() - other.value()) < tolerance))

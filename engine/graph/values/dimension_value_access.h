@@ -111,6 +111,9 @@ public:
     const measuring_direction &directed_data() const { return direction_; }
     void set_direction(const measuring_direction &direction) { direction_ = direction; }
 
+    /// Lets the application's dimension take the place of the record.
+    void adopt(void *application_dimension);
+
     /// Same type, value, direction and help points, within the resolutions.
     bool same_value(const dimension_value_access &other) const;
 
