@@ -19,9 +19,11 @@ bool is_evaluated(const dimension_system_impl &instance) {
     return any_ready;
 }
 
-/// A candidate is offered only when the sketch solves with it, and no worse than before.
+/// A candidate is offered only when the sketch solves with it no worse than before. One that crosses a
+/// freedom at a very flat angle would solve, but somewhere else.
 bool apply_autodimensions(proposal_session &session, dimension_candidates &candidates) {
     const int problems = session.problem_count();
+    const bool must_stay = session.partition().solution_is_drawing();
     while (!candidates.heap.empty() && session.solve()) {
         const candidate best = candidates.heap.pop_candidate();
         if (!candidates.is_possible(best))
@@ -30,8 +32,9 @@ bool apply_autodimensions(proposal_session &session, dimension_candidates &candi
         connector &made = session.make_node(best);
         if (!session.solve())
             break;
-        if (made.public_status != D_SOLVED || session.problem_count() > problems ||
-            !session.offer(made, best)) {
+        const bool is_sound = made.public_status == D_SOLVED && session.problem_count() <= problems &&
+                              (!must_stay || session.partition().solution_is_drawing());
+        if (!is_sound || !session.offer(made, best)) {
             session.remove_node(made);
             continue;
         }
@@ -52,11 +55,8 @@ autodim_result autodimension(dimension_system_impl &instance) {
         return GRX_AUTODIM_NOT_EVALUATED;
     const std::vector<autodim_mask> masks = std::exchange(instance.autodimension_masks, {});
 
-    // A candidate that fails is dropped, so nobody asks who else is to blame.
-    option_record &options = instance.context.options;
-    const scoped_value analyse_unsolved(options.analyse_unsolved, options.solve_non_algebraic);
-    const scoped_value analyse_overdefined(options.analyse_overdefined, false);
-
+    // The options stay the application's: without its analysis a sketch can pass that its next evaluation
+    // finds over-defined.
     proposal_session session(instance, KIND_AUTODIMENSION);
     if (!session.solve())
         return GRX_AUTODIM_ABORTED;

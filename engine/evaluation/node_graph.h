@@ -153,6 +153,8 @@ public:
     bool autodimension_ready() const;
     /// Solves afresh. The geometry goes on reading as drawn; the statuses wait to be reported.
     void resolve_after_trial(evaluation_kind kind);
+    /// Whether that solution leaves all geometry where it is drawn.
+    bool solution_is_drawing();
     /// Forgets that solution, and its statuses unless they were reported. With `keep_plan`, a solution that
     /// is the drawing stays as the result of an evaluation.
     void end_trials(bool keep_plan);

@@ -6,9 +6,14 @@ namespace sketch_solver {
 
 namespace {
 
-bool is_negligible(const transform &motion) {
-    return motion.is_identity(precision::loose) &&
-           std::max(std::abs(motion.offset_1), std::abs(motion.offset_2)) < linear_resolution();
+/// How far the solution has taken the geometry from where it is drawn; `size` is that of the sketch.
+double drift_of(const g_node &geometry, double size) {
+    const transform motion = geometry.current_transform();
+    const vector2 drawn = geometry.shape->raw_position(), shift = motion.apply_to_point(drawn) - drawn;
+    const double apart =
+        geometry.is_line() ? std::abs(cross(shift, geometry.shape->direction())) : shift.length();
+    const double turn = geometry.has_direction_kind() ? std::abs(motion.sine) * size : 0.0;
+    return std::max({apart, turn, std::abs(motion.offset_1), std::abs(motion.offset_2)});
 }
 
 } // namespace
@@ -21,6 +26,16 @@ void node_graph::resolve_after_trial(evaluation_kind kind) {
     clear_evaluation_mode();
 }
 
+bool node_graph::solution_is_drawing() {
+    const evaluation_mode_scope solved(MODE_FIRST_ON_SECOND);
+    bool is_same = true;
+    for_each_geometry([&, size = context_.mode_record.box.largest_side()](const g_node &geometry) {
+        is_same = is_same && (geometry.is_temporary() || !geometry.is_simple_kind() ||
+                              drift_of(geometry, size) <= linear_resolution());
+    });
+    return is_same;
+}
+
 void node_graph::end_trials(bool keep_plan) {
     if (state_ == STATE_NOT_EVALUATED && pending_report_ == REPORT_NOTHING)
         return;
@@ -29,14 +44,7 @@ void node_graph::end_trials(bool keep_plan) {
         swap_statuses(REPORT_AGAINST_OLDER);
         keep_plan = false;
     }
-    if (keep_plan) {
-        const evaluation_mode_scope solved(MODE_FIRST_ON_SECOND);
-        for_each_geometry([&](const g_node &geometry) {
-            keep_plan = keep_plan && (geometry.is_temporary() || is_negligible(geometry.current_transform()));
-        });
-    }
-
-    if (keep_plan)
+    if (keep_plan && solution_is_drawing())
         kind_ = KIND_EVALUATE;
     else
         reset_state();

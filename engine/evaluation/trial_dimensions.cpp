@@ -26,12 +26,16 @@ struct trial_tolerances {
     double angular;
 };
 
+bool is_solved_for_proposals(const g_node &geometry) {
+    const evaluation_kind kind = geometry.top_owner()->kind();
+    return kind == KIND_AUTODIMENSION || kind == KIND_AUTOCONSTRAIN;
+}
+
 /// A solution that the application has been given is its drawing now; one that was made for a proposal is
 /// not.
 template <class Measure>
 trial_measure measure_in_both(const g_node &geometry, Measure measure) {
-    const evaluation_kind kind = geometry.top_owner()->kind();
-    const bool is_handed_over = kind != KIND_AUTODIMENSION && kind != KIND_AUTOCONSTRAIN;
+    const bool is_handed_over = !is_solved_for_proposals(geometry);
     const evaluation_mode_scope solved(is_handed_over ? MODE_UNMOVED : MODE_FIRST_ON_SECOND);
     const double before = measure();
     set_evaluation_mode(is_handed_over ? MODE_THIRD_AGAINST_FIRST : MODE_THIRD_ON_SECOND);
@@ -48,7 +52,8 @@ trial_tolerances tolerances_for(std::initializer_list<const g_node *> geometries
     const bool exact = std::ranges::all_of(geometries, [](const g_node *geometry) {
         return !geometry || std::ranges::min(geometry->mode_words) == LEVEL_EXACT;
     });
-    if (!exact)
+    // A freedom that hardly shows would make a poor proposal.
+    if (!exact || is_solved_for_proposals(**geometries.begin()))
         return {linear_resolution(), angular_resolution()};
     const double angular = std::min(1000.0 * epsilon, angular_resolution());
     return {std::max(10.0 * zero_tolerance(), angular), angular};

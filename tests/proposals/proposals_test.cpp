@@ -1,4 +1,4 @@
-#include "tests/support/sketch.h"
+#include "tests/support/sketch_runner.h"
 
 #include <gtest/gtest.h>
 
@@ -388,10 +388,10 @@ TEST(autoconstrain, never_over_defines_a_drawing_full_of_coincidences) {
         grid.drawing.engine().autoconstrain(1e-3, 1e-3, all_types);
         EXPECT_EQ(grid.drawing.untold_status(), "") << seed;
         grid.drawing.engine().evaluate();
-        EXPECT_TRUE(grid.drawing.is_solved()) << seed;
+        EXPECT_TRUE(grid.drawing.is_solved()) << sketch_text(grid.drawing);
         grid.drawing.engine().autodimension();
         grid.drawing.engine().evaluate();
-        EXPECT_TRUE(grid.drawing.is_solved()) << seed;
+        EXPECT_TRUE(grid.drawing.is_solved()) << sketch_text(grid.drawing);
         EXPECT_EQ(grid.drawing.breach_after_solve(), "") << seed;
     }
 }
