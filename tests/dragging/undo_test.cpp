@@ -30,8 +30,9 @@ struct application_numbers {
     void expect_in(sketch &drawing) const {
         application_numbers found(drawing);
         for (std::size_t i = 0; i < figures.size(); ++i) {
-            // The application computes a dependent curve afresh, and rounds as it does so.
-            if (!drawing.geometries()[i].dependences.empty()) {
+            // A free-form curve goes back by a matrix or is computed afresh, and the application rounds at
+            // that.
+            if (!figures[i].control_points.empty()) {
                 EXPECT_LT(difference(found.figures[i], figures[i]), 1e-12) << drawing.geometries()[i].name;
                 continue;
             }
