@@ -19,8 +19,7 @@ bool is_evaluated(const dimension_system_impl &instance) {
     return any_ready;
 }
 
-/// A candidate is offered only when the sketch solves with it no worse than before, and no rule finds
-/// it implied. One that crosses a
+/// A candidate is offered only when the sketch solves with it no worse than before. One that crosses a
 /// freedom at a very flat angle would solve, but somewhere else.
 bool apply_autodimensions(proposal_session &session, dimension_candidates &candidates) {
     const int problems = session.problem_count();
@@ -30,13 +29,10 @@ bool apply_autodimensions(proposal_session &session, dimension_candidates &candi
         if (!candidates.is_possible(best))
             continue;
 
-        const int taken_before = session.taken_freedoms();
         connector &made = session.make_node(best);
         if (!session.solve())
             break;
-        const bool is_sound = made.public_status == D_SOLVED &&
-                              (made.is_r_node() || session.taken_freedoms() != taken_before) &&
-                              session.problem_count() <= problems &&
+        const bool is_sound = made.public_status == D_SOLVED && session.problem_count() <= problems &&
                               (!must_stay || session.partition().solution_is_drawing());
         if (!is_sound || !session.offer(made, best)) {
             session.remove_node(made);

@@ -146,8 +146,10 @@ bool proposal_session::is_fully_defined() const {
             return false;
         any_loose = any_loose || geometry->status == UNDER_DEF;
     }
-    const balance_record &balance = partition_.counted_balance();
-    return !any_loose || balance.geometry_freedoms == balance.constrained_freedoms + balance_status(balance);
+    if (!any_loose || !partition_.is_balance_computed())
+        return !any_loose;
+    const balance_record balance = partition_.balance_partition();
+    return balance.geometry_freedoms == balance.constrained_freedoms + balance_status(balance);
 }
 
 bool adopt_proposal(connector &pending, void *application, const candidate_ends &ends) {

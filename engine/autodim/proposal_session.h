@@ -40,10 +40,8 @@ public:
     /// Proposes a node that is on trial, and answers whether the application has taken it.
     bool offer(connector &made, const candidate &entry);
 
-    // These read the last solve.
+    // These two read the last solve.
 
-    /// By the dimensions that the rules have left in play.
-    int taken_freedoms() const { return partition_.counted_balance().constrained_freedoms; }
     /// How many dimensions are not solved; without `with_trials` only of the application's.
     int problem_count(bool with_trials = true) const;
     /// No freedom is left but those of a rigid motion.

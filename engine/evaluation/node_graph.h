@@ -140,8 +140,6 @@ public:
     void undo_partition(undo_mode mode);
     /// Counts freedoms and constraints unless that has been done since the last edit. Empty after an abort.
     balance_record balance_partition();
-    /// What the last plan has counted.
-    const balance_record &counted_balance() const { return balance_; }
     bool is_balance_computed() const { return balance_computed_; }
 
     /// Makes sure that the disturbed solution which trials compare with exists.
