@@ -5,7 +5,7 @@
 # with its members. A listed member must be defined out of line, since inline ones are hidden; one that is not
 # listed must be inline or marked SKETCH_SOLVER_INTERNAL.
 
-file(GLOB name_lists ${CMAKE_CURRENT_LIST_DIR}/../tests/package/exported_names/*.txt)
+file(GLOB name_lists ${CMAKE_CURRENT_LIST_DIR}/exported_names/*.txt)
 set(listed)
 foreach(name_list IN LISTS name_lists)
     file(STRINGS ${name_list} names REGEX "^[^#]")
