@@ -51,6 +51,20 @@ $")
 expect_output(examples/profile "
 rounder  \\(0, 0\\) \\(75, 0\\) \\(100, 25\\) \\(100, 35\\) \\(85, 50\\) \\(0, 50\\), well defined
 $")
+expect_output(examples/slot "^\
+solved   \\(50, 0\\), free to move
+dragged  \\(40, 30\\), free to move
+held     \\(30, 40\\), well defined
+too much \\(30, 40\\), over-defined
+$")
+
+file(READ ${examples_dir}/../README.md readme)
+file(READ ${examples_dir}/rectangle.cpp first_program)
+string(REGEX REPLACE "^//[^#]*" "" first_program "${first_program}")
+string(FIND "${readme}" "${first_program}" place)
+if(place EQUAL -1)
+    message(SEND_ERROR "The first program of README.md is not examples/rectangle.cpp")
+endif()
 
 build_host(plain_host ${CMAKE_CURRENT_LIST_DIR}/plain_host)
 expect_output(plain_host/plain_host "^\
