@@ -5,6 +5,7 @@
 #include "engine/base/angles.h"
 #include "engine/base/resolution_context.h"
 #include "engine/base/warning_stream.h"
+#include "engine/curves/parameter_domain.h"
 #include "engine/curves/point_pair_list.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/p_node.h"
@@ -51,6 +52,16 @@ std::optional<double> signed_distance(const d_node &dimension, std::optional<dou
     return measure_with_help(first, second, *dimension.access, dimension.chirality(), required);
 }
 
+/// A corner has every direction between those of its two sides, and is not judged.
+bool meet_at_right_angle(const solve_geometry &first, const solve_geometry &second, const point_pair &touch) {
+    const auto is_at_corner = [](const curve_handle &place) {
+        return place.shape() && domain_of(*place.shape()).corner_at(place.parameter());
+    };
+    return is_at_corner(touch.on_first) || is_at_corner(touch.on_second) ||
+           std::abs(dot(unit_vector(first.tangent_at(touch.on_first)),
+                        unit_vector(second.tangent_at(touch.on_second)))) < angular_resolution();
+}
+
 /// With `anywhere`, a right angle counts also where the help of a circle, which no solver follows, does not
 /// lead.
 std::optional<double> normal_gap(const d_node &normal, bool anywhere) {
@@ -59,6 +70,9 @@ std::optional<double> normal_gap(const d_node &normal, bool anywhere) {
     point_pair touch{curve_handle(first), curve_handle(second)};
     bool found = normal_points(first, second, *normal.access, touch.on_first, touch.on_second);
     const bool is_held = touch.on_first.is_fixed() || touch.on_second.is_fixed();
+    // A search ends at a right angle, but a held place is taken as it is.
+    if (anywhere && is_held && found && !meet_at_right_angle(first, second, touch))
+        return std::nullopt;
     if (anywhere && !is_held && normal.access->help_kind() > 0 &&
         !(found && touch.gap() < linear_resolution()))
         found = closest_points_into(first, second, touch.on_first, touch.on_second);

@@ -162,8 +162,12 @@ private:
         }
         g_node &tangent =
             add_node(std::make_unique<solve_line>(start.point(), end.shape->tangent_at(start)), end, &point);
-        keep(tie_through_help(end, tangent, GRX_TANGENT, normal_, graph_.internal_d_list));
-        join(point, tangent, GRX_COINCIDENT);
+        d_node &tangency = keep(tie_through_help(end, tangent, GRX_TANGENT, normal_, graph_.internal_d_list));
+        // To find the tangent at a held place from the point there would be to look for a double root.
+        if (has_fixed_parameter(end))
+            fix_tie_parameter(tangency, end);
+        else
+            join(point, tangent, GRX_COINCIDENT);
         return {&point, &tangent};
     }
 

@@ -28,13 +28,56 @@ bool is_normal_at(const track &curve, double t, vector2 away) {
     return before * after <= 0.0 || std::min(std::abs(before), std::abs(after)) < 1e-5;
 }
 
-/// Where a scan over two curves is blind: at joints and ends, and at the tips of a flat ellipse.
+/// Where a scan over two curves is blind: at joints and ends, where a curve is slowest and may double back,
+/// and at the tips of a flat ellipse.
 std::vector<double> sharp_places(const figure &f, const track &curve) {
-    if (f.kind != GRX_ELLIPSE)
-        return curve.special_parameters();
+    if (f.kind != GRX_ELLIPSE) {
+        std::vector<double> places =
+            zeros_along(curve, [](const track_point &at) { return dot(at.first, at.second); });
+        std::ranges::copy(curve.special_parameters(), std::back_inserter(places));
+        return places;
+    }
     const double half_turn = 0.5 * (curve.upper - curve.lower);
     const double tip = curve.lower + (f.radius < f.minor_radius ? 0.5 * half_turn : 0.0);
     return {tip, tip + half_turn};
+}
+
+/// A length by which a sine is made comparable with a distance, so that a search heeds both.
+double lever_of(const track &a, const track &b) {
+    const auto span = [](const track &curve) {
+        return (curve.at(std::lerp(curve.lower, curve.upper, 0.4)).point - curve.at(curve.lower).point)
+            .length();
+    };
+    return std::max(1.0, std::min(span(a), span(b)));
+}
+
+/// The point of an ellipse with a given tangent has a closed form, so one scan finds these however flat it
+/// is.
+void add_normals_from_ellipse(const figure &ellipse, const track &other, std::vector<double> &lengths) {
+    const vector2 major = unit_vector(ellipse.direction), minor = major.perpendicular();
+    for (const double side : {-1.0, 1.0}) {
+        const auto way_to_ellipse = [&](const track_point &at) {
+            const vector2 normal = side * at.tangent().perpendicular();
+            const vector2 round =
+                unit_vector({ellipse.radius * dot(normal, major), ellipse.minor_radius * dot(normal, minor)});
+            return ellipse.position + ellipse.radius * round.x * major +
+                   ellipse.minor_radius * round.y * minor - at.point;
+        };
+        for (const double t :
+             zeros_along(other, [&](const track_point &at) { return dot(way_to_ellipse(at), at.tangent()); }))
+            if (const track_point at = other.at(t);
+                std::abs(cross(other.at(t - 1e-9).tangent(), other.at(t + 1e-9).tangent())) < 1e-3)
+                lengths.push_back(std::abs(cross(way_to_ellipse(at), at.tangent())));
+    }
+}
+
+/// A search for right angles loses its way where one of the curves is straight or has an inflection.
+bool cross_at_a_right_angle(const track &a, const track &b) {
+    const auto crossings =
+        zeros_along(a, b, [](const track_point &p, const track_point &q) { return p.point - q.point; });
+    return std::ranges::any_of(crossings, [&](const std::pair<double, double> &at) {
+        return std::abs(dot(a.at(at.first).tangent(), b.at(at.second).tangent())) < 1e-6;
+    });
 }
 
 } // namespace
@@ -49,11 +92,16 @@ std::vector<double> normals_to_curve(vector2 point, const figure &curve) {
 
 std::vector<double> common_normals(const figure &first, const figure &second) {
     const track a = track_of(first), b = track_of(second);
+    const double lever = lever_of(a, b);
     std::vector<double> lengths;
-    for (const auto &[s, t] : zeros_along(a, b, [](const track_point &p, const track_point &q) {
-             return vector2{dot(p.point - q.point, p.tangent()), cross(p.tangent(), q.tangent())};
+    for (const auto &[s, t] : zeros_along(a, b, [lever](const track_point &p, const track_point &q) {
+             return vector2{dot(p.point - q.point, p.tangent()) / lever, cross(p.tangent(), q.tangent())};
          }))
         lengths.push_back((a.at(s).point - b.at(t).point).length());
+    if (first.kind == GRX_ELLIPSE)
+        add_normals_from_ellipse(first, b, lengths);
+    if (second.kind == GRX_ELLIPSE)
+        add_normals_from_ellipse(second, a, lengths);
 
     for (const auto &[own, other] : {std::pair(&a, &b), std::pair(&b, &a)})
         for (const double s : sharp_places(own == &a ? first : second, *own))
@@ -98,8 +146,16 @@ std::vector<double> gaps_at_right_angles(const figure &first, const figure &seco
         return gaps;
     }
     const track a = track_of(first);
-    for (const auto &[s, t] : zeros_along(a, b, [](const track_point &p, const track_point &q) {
-             return vector2{dot(p.point - q.point, p.tangent()), dot(p.tangent(), q.tangent())};
+    if (cross_at_a_right_angle(a, b))
+        return {0.0};
+    // What has shrunk to a point is at a right angle to all that passes through it.
+    for (const auto &[small, other] : {std::pair(&first, &second), std::pair(&second, &first)})
+        if (small->kind != GRX_PARAMETRIC)
+            for (const double length : normals_to_curve(small->position, *other))
+                gaps.push_back(length + std::max(std::abs(small->radius), std::abs(small->minor_radius)));
+    const double lever = lever_of(a, b);
+    for (const auto &[s, t] : zeros_along(a, b, [lever](const track_point &p, const track_point &q) {
+             return vector2{dot(p.point - q.point, p.tangent()) / lever, dot(p.tangent(), q.tangent())};
          }))
         gaps.push_back((a.at(s).point - b.at(t).point).length());
 

@@ -180,12 +180,15 @@ double measure(const dimension &measured) {
     }
 }
 
-/// The scan can overlook a contact where a curve doubles back. The help parameters name it.
+/// The scan can overlook a contact where a curve doubles back, and a normal between curves that are far
+/// apart. The help parameters name it.
 static double miss_at_help_parameters(const dimension &contact) {
     const auto is_known = [](const geometry *end) {
         return takes_help_parameter(*end) || end->kind == GRX_LINE;
     };
-    if ((contact.type != GRX_TANGENT && contact.type != GRX_NORMAL) ||
+    const bool is_distance = contact.type == GRX_DISTANCE && contact.direction_kind == GRX_NOT_DIRECTED &&
+                             !is_line(*contact.ends[0]) && !is_line(*contact.ends[1]);
+    if (!(contact.type == GRX_TANGENT || contact.type == GRX_NORMAL || is_distance) ||
         !std::ranges::all_of(contact.ends, is_known))
         return INFINITY;
     const bool line_is_first = contact.ends[0]->kind == GRX_LINE;
@@ -197,8 +200,12 @@ static double miss_at_help_parameters(const dimension &contact) {
         other.kind == GRX_LINE
             ? track_point{other.position + dot(first.point - other.position, along) * along, along, {}}
             : track_of(other).at(help_parameter(contact, other));
-    const double skew = (contact.type == GRX_TANGENT ? cross : dot)(first.tangent(), second.tangent());
-    return worst((first.point - second.point).length(), std::abs(skew));
+    const double skew = (contact.type == GRX_NORMAL ? dot : cross)(first.tangent(), second.tangent());
+    const vector2 gap = first.point - second.point;
+    if (!is_distance)
+        return worst(gap.length(), std::abs(skew));
+    const double slant = dot(gap, first.tangent()) / std::max(gap.length(), 1.0);
+    return worst(std::abs(gap.length() - std::abs(contact.value)), worst(std::abs(skew), std::abs(slant)));
 }
 
 double violation(const dimension &measured) {
@@ -214,7 +221,11 @@ double violation(const dimension &measured) {
         return measured.may_be_mirrored ? std::min(missed, angle_between(value, -measured.value)) : missed;
     }
     const double missed = std::abs(value - std::abs(measured.value));
-    return measured.is_radius() ? missed : worst(missed, skew(*measured.ends[0], *measured.ends[1]));
+    if (measured.is_radius())
+        return missed;
+    const double scanned = worst(missed, skew(*measured.ends[0], *measured.ends[1]));
+    const double named = miss_at_help_parameters(measured);
+    return std::isfinite(named) ? std::fmin(scanned, named) : scanned;
 }
 
 } // namespace sketch_solver::test

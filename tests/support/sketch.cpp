@@ -231,7 +231,7 @@ void sketch::redraw(geometry &changed, const figure &drawn) {
     static_cast<figure &>(changed) = drawn;
     accept_place(changed);
     note_place_in_set(changed);
-    changed.was_redrawn = true;
+    changed.undo_may_shift_in_set = true;
     engine_->changed_g(changed.handle, CHANGED_UNTIL_RE_EVALUATE);
     // Whoever changes a geometry knows that its status is void, and is not told so.
     changed.told_status = status(changed);
@@ -283,7 +283,7 @@ void sketch::undo(undo_mode mode) {
     for (geometry *g : may_go_back)
         accept_place(*g);
     for (geometry &g : geometries_)
-        if (g.was_redrawn)
+        if (g.undo_may_shift_in_set)
             note_place_in_set(g);
 }
 

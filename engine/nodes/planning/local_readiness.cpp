@@ -147,10 +147,21 @@ private:
         if (any_waiting(dependents))
             return unsettled(first, second);
 
+        if (may_slide_out_of_reach(first, second) || may_slide_out_of_reach(second, first))
+            return READINESS_FAR_UNKNOWN;
         const bool is_middle_at_distance =
             (is_distance_like(first) && has_type(second, GRX_MIDPOINT_SPOKE)) ||
             (is_distance_like(second) && has_type(first, GRX_MIDPOINT_SPOKE));
         return ready_unless(is_middle_at_distance && !all_held_or_double_tied(dependents));
+    }
+
+    /// A symmetry that has given up its positions holds a centre on a line through the other image. While
+    /// that image is loose, the line may pass by the circle on which `distance` holds the centre.
+    bool may_slide_out_of_reach(const link_end &spoke, const link_end &distance) const {
+        const d_node &symmetry = *spoke.dimension();
+        return !geometry_.is_line() && symmetry.type == GRX_SYMMETRIC_SPOKE &&
+               !symmetry.needs_position_test() && is_distance_like(distance) &&
+               !distance.far_node()->is_line() && !spoke.other_node()->is_held();
     }
 
     local_readiness from_two_distances(const link_end &first, const link_end &second) const {

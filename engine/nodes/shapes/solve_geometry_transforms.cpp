@@ -169,6 +169,9 @@ void solve_geometry::reset_current_transform(bool to_raw_values) {
     const bool cancels_second = composes_second_transform(current_evaluation_mode()) && !is_re_solve() &&
                                 (to_raw_values || !starts_fresh);
     selected() = cancels_second ? inverse_of(second_transform()) : transform();
+    // Or the next stage would take the recorded step back once more.
+    if (step && records_steps())
+        step->set_identity();
 }
 
 bool solve_geometry::is_back_at_raw_values() const {

@@ -238,8 +238,9 @@ bool cluster_stepper::backtrack(double previous, int tries) {
 void cluster_stepper::after_step(bool step_taken, step_options options) {
     constexpr double margin = 1.1;
     if (options.holds_radii)
-        for_each_free_radius(cluster, [](member_record &record, int component, double radius) {
-            if (radius < margin * smallest_radius())
+        for_each_free_radius(cluster, [this](member_record &record, int component, double radius) {
+            // One that is on its way up from the bound stays free, however short that step was.
+            if (radius < margin * smallest_radius() && !(step[record.columns[component]] > 0.0))
                 set_var_fixed(record, component, component_fix::at_lower_bound);
         });
     const bool wrapped =
@@ -298,6 +299,17 @@ void cluster_stepper::refresh_equations() {
 
 bool cluster_stepper::any_changed() {
     return ask_all(cluster, [](equation &member) { return member.take_changed(); });
+}
+
+bool cluster_stepper::release_radii() {
+    bool any = false;
+    for (member_record &record : cluster.members)
+        for (component_fix &fix : record.fixed)
+            if (fix == component_fix::at_lower_bound) {
+                fix = component_fix::free;
+                any = true;
+            }
+    return any;
 }
 
 bool cluster_stepper::try_fallbacks() {

@@ -109,6 +109,8 @@ public:
     void abandon();
     /// Frees the parameters that are held at the ends of their ranges; true if there were any.
     bool try_fallbacks();
+    /// Frees the radii that are held at their lower bound; true if there were any.
+    bool release_radii();
 
     numeric_cluster &cluster;
     sparse_matrix &jacobian;

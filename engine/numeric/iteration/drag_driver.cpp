@@ -48,13 +48,19 @@ iteration_result drag_driver::run() {
     linearise();
     const int step_limit = unknowns <= most_unknowns_if_small ? most_steps_if_small : most_steps;
     int steps = 0;
+    int steps_at_release = -1;
     while (damping < most_damping) {
         if (steps == step_limit || check_abort() || !find_step())
             return iteration_result::failed;
         const bool stationary = step_length() <= linear_resolution();
         const bool taken = step_curvature() > 0.0 && try_step();
-        if (stationary)
-            break;
+        if (stationary) {
+            // A radius that was in the way at first may want to grow now that the rest has moved.
+            if (std::exchange(steps_at_release, steps) == steps || !stepper.release_radii())
+                break;
+            linearise();
+            continue;
+        }
         if (taken) {
             ++steps;
             linearise();
