@@ -69,6 +69,8 @@ target_sources(sketch_solver PUBLIC FILE_SET HEADERS BASE_DIRS ${PROJECT_SOURCE_
     model/QEBQZPolyline.h
     model/QEBQZPolylineBd.h
     model/QEBQZProceduralCurveBd.h
+    model/QEBQZSection.h
+    model/QEBQZSet.h
     model/QEBQZSpline.h
     model/QEBQZSpline2.h
     model/QEBQZSpline2Bd.h

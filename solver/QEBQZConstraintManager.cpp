@@ -3,6 +3,7 @@
 #include "solver/QEBQZConstraintManager.h"
 
 #include "model/QEBQZGeometry.h"
+#include "model/QEBQZSet.h"
 #include "model/environment_settings.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/QEBQZFrustumConstraint.h"
@@ -81,6 +82,8 @@ void fill_unused_callbacks(frustum_functions &table) {
 
 /// A measured distance between two lines has a node too: it keeps them parallel.
 bool needs_node(const QEBQZConstraint &constraint) {
+    if (constraint.GetCstType() == QEB2DCstType::SetDependence)
+        return false;
     return constraint.GetCstMode() == QEB2DCstMode::Driving ||
            (constraint.GetCstType() == QEB2DCstType::Distance && is_bounded_line(constraint.GetElem1()) &&
             is_bounded_line(constraint.GetElem2()));
@@ -368,6 +371,27 @@ void QEBQZConstraintManager::UpdateNode(const QEBQZElementH &element) {
     element->UpdateNode(_engine.get());
     if (element->HasNode() && is_constraint(element))
         NoteOutsideDirection(element);
+    else if (element->HasNode() && is_point_or_curve(element))
+        JoinOwnSet(element);
+}
+
+/// A set gathers its members when its own node is made; this is for those that come later.
+void QEBQZConstraintManager::JoinOwnSet(const QEBQZElementH &geometry) {
+    const QEBQZConstraintH tie = QEBQZConstraintIterator::Find(geometry, QEB2DCstType::SetDependence);
+    if (is_live(tie) && is_a(tie->GetElem1(), QEBQZSet_Type) && as<QEBQZSet>(tie->GetElem1()).IsActivated())
+        MoveNodeToSet(geometry, tie->GetElem1());
+}
+
+void QEBQZConstraintManager::MoveToSet(const QEBQZElementH &geometry, const QEBQZElementH &set) {
+    Change([this, geometry, set] { MoveNodeToSet(geometry, set); });
+}
+
+void QEBQZConstraintManager::MoveNodeToSet(const QEBQZElementH &geometry, const QEBQZElementH &set) {
+    if (!geometry->HasNode() || (!set.IsNull() && !set->HasNode()))
+        return;
+    _engine->move_to_set(static_cast<g_node *>(geometry->GetNode()),
+                         set.IsNull() ? nullptr : static_cast<g_node *>(set->GetNode()));
+    _model->MarkForRebuild();
 }
 
 // ==== Leaving ====

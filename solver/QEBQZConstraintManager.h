@@ -70,6 +70,8 @@ public:
     void Add(const QEBQZElementH &element, reach extent);
     void RemoveGeometry(const QEBQZElementH &geometry);
     void RemoveConstraint(const QEBQZElementH &constraint);
+    /// With a null `set` the geometry leaves its set. Nothing happens while either has no node.
+    void MoveToSet(const QEBQZElementH &geometry, const QEBQZElementH &set);
     /// Has the node of a constraint made anew, if it has one: the engine reads only values again.
     void Renew(const QEBQZElementH &constraint);
     /// Tells the engine that a dimension has a new value.
@@ -150,6 +152,8 @@ private:
 
     void MarkWanted(QEBQZElement &element);
     void MarkFrom(const QEBQZElementH &start, reach extent);
+    void JoinOwnSet(const QEBQZElementH &geometry);
+    void MoveNodeToSet(const QEBQZElementH &geometry, const QEBQZElementH &set);
     void TakeOut(const QEBQZElementH &element);
     void NoteOutsideDirection(const QEBQZElementH &constraint);
     /// Renews the dimensions whose outside line has turned, has been erased or has entered the engine.

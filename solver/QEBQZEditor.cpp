@@ -78,13 +78,13 @@ bool remove_element(QEBQZConstraintManager &manager, const QEBQZElementH &elemen
     return true;
 }
 
-HRESULT change_set_membership(const QEBQZConstraintManager &manager, const QEBQZGeometryH &set,
-                              const QEBQZGeometryH &member) {
-    if (!manager.Holds(set) || !is_a(set, QEBQZSet_Type) || !manager.Holds(member) ||
+HRESULT change_set_membership(const shared_manager manager, const QEBQZGeometryH &set,
+                              const QEBQZGeometryH &member, bool joins) {
+    if (!manager->Holds(set) || !is_a(set, QEBQZSet_Type) || !manager->Holds(member) ||
         !is_point_or_curve(member))
         return E_UNEXPECTED;
-    // not handled yet: sets, which the engine does not have
-    return E_NOTIMPL;
+    manager->MoveToSet(member, joins ? set : QEBQZGeometryH());
+    return S_OK;
 }
 
 } // namespace
@@ -143,11 +143,11 @@ HRESULT QEBQZEditor::Remove(const QEBQZElementH &element) {
 }
 
 HRESULT QEBQZEditor::AddToSet(const QEBQZGeometryH &set, const QEBQZGeometryH &member) {
-    return change_set_membership(*_manager, set, member);
+    return change_set_membership(_manager, set, member, true);
 }
 
 HRESULT QEBQZEditor::RemoveFromSet(const QEBQZGeometryH &set, const QEBQZGeometryH &member) {
-    return change_set_membership(*_manager, set, member);
+    return change_set_membership(_manager, set, member, false);
 }
 
 HRESULT QEBQZEditor::Evaluate(const QEBListValQEBQZGeometryH &geometries, int again, QEB2DSolvingMode mode) {

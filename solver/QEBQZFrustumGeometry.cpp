@@ -4,6 +4,7 @@
 #include "model/QEBQZCartesianPoint.h"
 #include "model/QEBQZCircleBd.h"
 #include "model/QEBQZLineBd.h"
+#include "model/QEBQZSet.h"
 #include "solver/QEBQZConstraintManager.h"
 #include "solver/engine_nodes.h"
 
@@ -138,9 +139,9 @@ void QEBQZFrustumGeometry::transform(const double *matrix, void *geometry) {
     element->ApplyTransfo(motion);
 }
 
-void QEBQZFrustumGeometry::scale_transform(double, void *set) {
-    // not handled yet: sets
-    required_element<QEBQZGeometry>(set);
+void QEBQZFrustumGeometry::scale_transform(double factor, void *set) {
+    if (auto *element = required_element<QEBQZSet>(set))
+        element->ApplyScale(factor);
 }
 
 void QEBQZFrustumGeometry::set_radius(double radius, void *circle) {

@@ -2,6 +2,7 @@
 
 #include "engine/base/abort_check.h"
 #include "engine/evaluation/cluster_formation.h"
+#include "engine/evaluation/graph_splitter.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/graph/computed_d_node.h"
 #include "engine/nodes/g_node/g_node.h"
@@ -151,8 +152,23 @@ bool level_cycle::release_scalable_link() {
     return false;
 }
 
+bool level_cycle::take_apart() {
+    // These let all geometry give way together.
+    if (mode_ == GRX_RELAXATION_SOLVE || graph_.is_dragging())
+        return false;
+    // To search all that is left after each single cluster would take quadratic time.
+    const int left = graph_.unresolved_list.count();
+    if (left > search_again_at_)
+        return false;
+    if (take_networks_apart(graph_))
+        return true;
+    search_again_at_ = left / 2;
+    return false;
+}
+
 bool level_cycle::graph_passes() {
-    // not handled yet: grouping and splitting the graph; the clusters solve it whole
+    if (take_apart())
+        return true;
     while (set_node *set = waiting_sets_.pop())
         if (set->owner() == &graph_.unresolved_list)
             set->prepare_for_clusters();

@@ -4,6 +4,7 @@
 #include "engine/evaluation/level_order.h"
 #include "engine/graph/g_node_list.h"
 
+#include <limits>
 #include <unordered_set>
 
 namespace sketch_solver {
@@ -16,7 +17,7 @@ class set_node;
 ///
 /// The nodes of `unknown_list` are sorted into levels by their readiness. Taking one out returns to that list
 /// the neighbours that have gained a local solution by it, and only those are looked at again. When no level
-/// holds a node, a numeric cluster is taken out, which may let the levels go on.
+/// holds a node, the graph is taken apart or a numeric cluster is taken out, which may let the levels go on.
 class level_cycle {
 public:
     /// `analyse`: find out why nodes cannot be solved.
@@ -35,6 +36,7 @@ private:
     bool place_node(g_node &geometry);
     void note_unresolved(g_node &geometry);
     bool release_scalable_link();
+    bool take_apart();
     bool graph_passes();
     void give_up();
 
@@ -42,6 +44,8 @@ private:
     const solve_mode mode_;
     const bool analyse_;
     bool has_tried_frame_ = false;
+    /// How few nodes must be unresolved before cuts are looked for again.
+    int search_again_at_ = std::numeric_limits<int>::max();
     node_graph_list immediate_; ///< one link fixes each of them
     node_graph_list level_0_;   ///< ready
     node_graph_list pending_;   ///< not yet in the heap

@@ -132,6 +132,4 @@ private:
     const g_node &target_;
 };
 
-// not handled yet: the walks that recognise small rigid pieces, which come with grouping the graph
-
 } // namespace sketch_solver

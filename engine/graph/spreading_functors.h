@@ -255,6 +255,6 @@ private:
     g_node &group_;
 };
 
-// not handled yet: the walks of split groups and owner groups, which come with splitting the graph
+// not handled yet: the walks of a group that is stretched and sheared to fit (see node_grouping.h)
 
 } // namespace sketch_solver

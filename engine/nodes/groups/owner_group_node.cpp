@@ -96,6 +96,8 @@ void owner_group_node::carry_images(const transform &motion) {
     if (!set) {
         for (g_node *image : images_)
             image->visit(mover);
+        for (g_node *geometry : carried_)
+            geometry->visit(mover);
         return;
     }
 

@@ -7,13 +7,6 @@ namespace sketch_solver {
 
 class computed_d_node;
 
-/// Whether a part that was split off with its direction kept should be split further.
-enum split_verdict : int {
-    SPLIT_UNDECIDED = 0, ///< the question does not arise
-    SPLIT_USEFUL = 1,
-    SPLIT_USELESS = 2,
-};
-
 /// The record of a split: a set, or a part of the graph, has been cut off at one or two geometries and holds
 /// images in their place. Both sides are solved without regard to where the other lies. This node comes after
 /// them in the plan, and moves the side of the images so that these lie on their sources.
@@ -27,10 +20,12 @@ public:
 
     /// Undoes the split, and erases this node.
     virtual void replace_group() = 0;
-    /// Whether the split lets anything be placed; if so the nodes at the cut move to `waiting`, unless that
-    /// is null.
-    virtual bool requeue(node_list *waiting) = 0;
-    virtual split_verdict local_test() { return SPLIT_UNDECIDED; }
+    /// Moves to `waiting` the nodes at the cut that have gained a local solution.
+    void requeue(node_list &waiting);
+    /// Those of the side that stays first.
+    small_array<g_node *, 4> nodes_at_cut() const;
+    /// Notes a connection of the side that is moved. By the time of the motion it may be retired.
+    void carry_ends_of(const d_node &connection);
     const small_array<g_node *, 2> &images() const { return images_; }
     /// A node at the cut on the side of the images.
     g_node &imaged_node() const { return *images_[0]; }
@@ -62,6 +57,8 @@ private:
     bool apply_motion(bool refresh);
     void carry_images(const transform &motion);
     bool is_moved_in_scan() const;
+
+    std::vector<g_node *> carried_;
 };
 
 /// A cut at one geometry.
@@ -70,7 +67,6 @@ public:
     image_owner_group_node(g_node &image, node_list &resolved, bool is_angular);
 
     void replace_group() override;
-    bool requeue(node_list *waiting) override;
 
 private:
     bool find_motion(transform &motion) override;
@@ -84,8 +80,6 @@ public:
                             node_list &resolved, bool is_angular);
 
     void replace_group() override;
-    bool requeue(node_list *waiting) override;
-    split_verdict local_test() override;
     computed_d_node *link() const override { return &link_; }
     void spread_status_to_links(node_status failure) override;
 

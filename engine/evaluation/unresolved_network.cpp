@@ -1,0 +1,99 @@
+#include "engine/evaluation/unresolved_network.h"
+
+#include "engine/graph/d_node.h"
+#include "engine/graph/r_node.h"
+#include "engine/nodes/sets/set_node.h"
+
+#include <algorithm>
+
+namespace sketch_solver {
+namespace {
+
+/// Nothing but its connections says where it has to lie.
+bool moves_freely(const g_node &geometry) {
+    for (const link_end *end : geometry.radius_links.enabled())
+        if (end->connection()->value_end)
+            return false;
+    return (geometry.is_basic_kind() || geometry.is_kind(GRX_CIRCLE_IN_SET, GRX_SET, GRX_HUB)) &&
+           geometry.p_nodes.empty() && geometry.status != NOT_RESOLVABLE;
+}
+
+/// It holds wherever its two ends are moved together.
+bool moves_with_its_ends(const d_node &connection) {
+    return connection.type != GRX_DISPLACEMENT && connection.type != GRX_DEPENDENCE &&
+           !connection.value_end && !connection.value_node_link() &&
+           !connection.distance_direction().is_directed();
+}
+
+} // namespace
+
+unresolved_network::unresolved_network(g_node &start, piece_motion motion,
+                                       std::unordered_set<const g_node *> &seen) {
+    index_of(start);
+    for (int index = 0; index < vertices.count(); ++index) {
+        g_node &body = *vertices[index].body;
+        if (body.is_held())
+            continue;
+        seen.insert(&body);
+        follow_links(index, body, motion);
+        if (const set_node *set = as_set(&body))
+            for (const g_node *member : set->members.members<g_node>())
+                follow_links(index, *member, motion);
+    }
+}
+
+int unresolved_network::index_of(g_node &body) {
+    const auto [entry, is_new] = indices_.try_emplace(&body, vertices.count());
+    if (is_new)
+        vertices.push_back(
+            {&body, body.is_held(), body.is_kind(GRX_POINT, GRX_LINE) && !body.proxy_target()});
+    return entry->second;
+}
+
+void unresolved_network::follow_links(int index, const g_node &geometry, piece_motion motion) {
+    vertices[index].is_grounded |= !moves_freely(geometry);
+    for (const link_end *end : geometry.links.enabled()) {
+        d_node *connection = end->dimension();
+        if (!connection || !end->partner_end()) {
+            vertices[index].is_grounded = true;
+            continue;
+        }
+        if (!connection->is_fully_enabled())
+            continue;
+        g_node &far = *end->partner_end()->node_or_set();
+        const bool is_turn_of_this_end = end == connection->first_end || far.is_held();
+        if (is_turn_of_this_end)
+            freedoms_taken_ += connection->freedoms_taken;
+        if (motion == piece_motion::keeping_directions && connection->is_angular_type())
+            continue;
+
+        const int far_index = index_of(far);
+        const bool is_carried = moves_with_its_ends(*connection);
+        vertices[index].is_grounded |= !is_carried;
+        if (g_node *line = connection->distance_direction().line)
+            vertices[index_of(line->containing_set() ? *line->containing_set() : *line)].is_grounded = true;
+        if (!is_carried || connection->hub_of() || connection->has_flag(D_PARAMETER_NODES))
+            vertices[index].can_be_imaged = vertices[far_index].can_be_imaged = false;
+        if (is_turn_of_this_end && far_index != index) {
+            edges.push_back(end == connection->first_end ? graph_edge{index, far_index}
+                                                         : graph_edge{far_index, index});
+            connections.push_back(connection);
+        }
+    }
+}
+
+int unresolved_network::held_count() const {
+    return static_cast<int>(std::ranges::count_if(vertices, &g_node::is_held, &vertex::body));
+}
+
+int unresolved_network::inner_freedoms() const {
+    constexpr int plane_motions = 3;
+    int freedoms = 0;
+    for (const vertex &member : vertices)
+        if (!member.body->is_held())
+            freedoms += member.body->is_set_node() ? plane_motions : member.body->free_after_radius();
+    const int held = held_count();
+    return freedoms - freedoms_taken_ - (held == 0 ? plane_motions : held == 1 ? 1 : 0);
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "engine/graph/graph_pieces.h"
+
+#include <unordered_map>
+#include <unordered_set>
+
+namespace sketch_solver {
+
+class d_node;
+class g_node;
+
+/// Which motions of a piece of the graph are of interest, and so which connections can hinder them.
+enum class piece_motion {
+    rigid,
+    keeping_directions, ///< angular connections do not count
+};
+
+/// The geometry that is still to be planned around one free node, as a graph of indices. A set is one vertex.
+/// The network ends at held geometry, so that it is small even where that has many connections.
+struct unresolved_network {
+    struct vertex {
+        g_node *body;
+        /// It is held, or has a tie that the edges do not show: no piece that has it inside may be moved.
+        bool is_grounded;
+        /// All its edges are plain connections, whose ends an image can take.
+        bool can_be_imaged;
+    };
+
+    /// Adds its free nodes to `seen`.
+    unresolved_network(g_node &start, piece_motion motion, std::unordered_set<const g_node *> &seen);
+
+    /// By count, in how many ways its geometries can move against each other; negative when it has too many
+    /// connections.
+    int inner_freedoms() const;
+    int held_count() const;
+
+    index_table<vertex> vertices;
+    index_table<graph_edge> edges; ///< from the first end of the connection to the second
+    index_table<d_node *> connections;
+
+private:
+    int index_of(g_node &body);
+    void follow_links(int index, const g_node &geometry, piece_motion motion);
+
+    std::unordered_map<const g_node *, int> indices_;
+    int freedoms_taken_ = 0;
+};
+
+} // namespace sketch_solver

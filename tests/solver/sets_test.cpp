@@ -1,0 +1,110 @@
+// Rigid sets, as a host makes and uses them.
+
+#include "model/QEBQZSection.h"
+#include "model/QEBQZSet.h"
+#include "tests/solver/host_sketch.h"
+
+namespace sketch_solver::testing_host {
+namespace {
+
+/// A lever with a pivot at the origin, whose tip is held at a distance from a fixed point.
+class host_set : public host_sketch {
+protected:
+    host_set() {
+        lever.Create(model);
+        for (const QEBQZGeometryH &member : std::vector<QEBQZGeometryH>{pivot, tip, hole})
+            EXPECT_EQ(lever->AddGeometry(member), S_OK);
+        relate(Coincidence, pivot, fixed_point(0, 0));
+        reach = dimension(Distance, 50, tip, fixed_point(0, 40));
+    }
+
+    QEBQZCartesianPointH fixed_point(double x, double y) {
+        const QEBQZCartesianPointH made = point(x, y);
+        made->SetProtection(PROTECTION_FIXED);
+        return made;
+    }
+    /// Turns the lever from the x axis to the direction (0.8, 0.6).
+    void turn() {
+        ASSERT_EQ(change(reach, std::hypot(24.0, 22.0)), S_OK);
+        EXPECT_TRUE(is_at(tip, 24, 18));
+    }
+    std::size_t ties() { return members_of(model, QEBQZSetDependence_Type).size(); }
+
+    QEBQZSetH lever;
+    QEBQZCartesianPointH pivot = point(0, 0), tip = point(30, 0);
+    QEBQZCircleBdH hole = circle(10, 0, 2);
+    QEBQZConstraintH reach;
+};
+
+TEST_F(host_set, moves_as_one_body) {
+    ASSERT_EQ(solve(), S_OK);
+    turn();
+    EXPECT_TRUE(is_near(hole->GetCenter(), {8, 6}));
+    EXPECT_EQ(lever->GetDiagnostic(), WellDefined);
+    EXPECT_EQ(hole->GetDiagnostic(), WellDefined);
+}
+
+TEST_F(host_set, takes_members_while_the_engine_runs) {
+    const QEBQZCartesianPointH known = point(20, 0);
+    ASSERT_EQ(solve(), S_OK);
+    const QEBQZCartesianPointH fresh = point(5, 0);
+    lever->AddGeometry(known);
+    lever->AddGeometry(fresh);
+    turn();
+    EXPECT_TRUE(is_at(known, 16, 12));
+    EXPECT_TRUE(is_at(fresh, 4, 3));
+}
+
+TEST_F(host_set, leaves_a_former_member_behind) {
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_EQ(lever->RemoveGeometry(lever->GetIndex(hole)), S_OK);
+    EXPECT_EQ(ties(), 2u);
+    turn();
+    EXPECT_TRUE(is_near(hole->GetCenter(), {10, 0}));
+    EXPECT_EQ(hole->GetDiagnostic(), UnderDefined);
+}
+
+TEST_F(host_set, loses_a_member_that_is_erased) {
+    ASSERT_EQ(solve(), S_OK);
+    hole.Erase();
+    EXPECT_EQ(lever->GetNumberOfGeometries(), 2);
+    turn();
+}
+
+TEST_F(host_set, is_outlived_by_its_members) {
+    ASSERT_EQ(solve(), S_OK);
+    lever.Erase();
+    EXPECT_EQ(ties(), 0u);
+    ASSERT_EQ(change(reach, 5), S_OK);
+    EXPECT_NEAR(tip->GetPoint().DistanceTo({0, 40}), 5, 1e-6);
+    EXPECT_TRUE(is_near(hole->GetCenter(), {10, 0}));
+}
+
+TEST_F(host_set, holds_nothing_together_unless_it_is_activated) {
+    lever->SetUpdateNodes(0);
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_EQ(tip->GetDiagnostic(), UnderDefined);
+}
+
+TEST_F(host_set, refuses_what_cannot_be_a_member) {
+    EXPECT_EQ(lever->AddGeometry(tip), E_FAIL);
+    EXPECT_EQ(lever->AddGeometry(lever), E_INVALIDARG);
+    EXPECT_EQ(lever->AddGeometry({}), E_INVALIDARG);
+    EXPECT_EQ(ties(), 3u);
+    QEBQZGeometryH member;
+    EXPECT_EQ(lever->GetGeometry(0, member), E_INVALIDARG);
+    EXPECT_EQ(lever->RemoveGeometry(4), E_INVALIDARG);
+    EXPECT_EQ(editor().AddToSet(lever, lever), E_UNEXPECTED);
+}
+
+TEST_F(host_set, can_lie_in_a_section) {
+    QEBQZSectionH section;
+    section.Create(model);
+    EXPECT_TRUE(section->IsKindOf(QEBQZWorkSet_Type));
+    QEBQZSetH inner;
+    inner.Create(section);
+    EXPECT_EQ(inner->AddGeometry(point(1, 1)), S_OK);
+}
+
+} // namespace
+} // namespace sketch_solver::testing_host
