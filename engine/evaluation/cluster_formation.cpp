@@ -152,10 +152,17 @@ bool make_clusters_on_frame(node_graph &graph) {
 bool make_loose_cluster(node_graph &graph, g_node &seed, std::unordered_set<const g_node *> &refused) {
     if (!current_options().solve_non_algebraic || !can_seed_cluster(seed) || refused.contains(&seed))
         return false;
+    analysis_options options{.analyse_unsolved = current_options().analyse_unsolved};
     auto cluster = std::make_unique<numeric_cluster>(&seed, cluster_pass::quick);
-    if (cluster->solve(nullptr, {.analyse_unsolved = current_options().analyse_unsolved}) ==
-            analysis_result::accepted &&
-        has_inner_freedom(*cluster) && !check_abort()) {
+    analysis_result result = cluster->solve(nullptr, options);
+    // Links that nearly repeat each other in the drawing often do so exactly in the solution.
+    constexpr std::size_t most_members_to_analyse = 60;
+    if (result != analysis_result::accepted && cluster->members.size() <= most_members_to_analyse) {
+        cluster = std::make_unique<numeric_cluster>(&seed, cluster_pass::thorough);
+        options.analyse_overdefined = current_options().analyse_overdefined;
+        result = cluster->solve(nullptr, options);
+    }
+    if (result == analysis_result::accepted && has_inner_freedom(*cluster) && !check_abort()) {
         add_to_plan(graph, std::move(cluster));
         return true;
     }

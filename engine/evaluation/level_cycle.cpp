@@ -55,7 +55,9 @@ node_list &level_cycle::level_of(g_node &geometry) {
     case READINESS_AT_ONCE:
         return is_weighted ? pending_ : immediate_;
     case READINESS_READY:
-        return is_weighted || mode_ == GRX_MINIMUM_MOVE_SOLVE ? pending_ : level_0_;
+        return is_weighted || mode_ == GRX_MINIMUM_MOVE_SOLVE || is_ready_but_loosely_held(geometry)
+                   ? pending_
+                   : level_0_;
     case READINESS_FAR_UNKNOWN:
         return mode_ == GRX_RELAXATION_SOLVE ? graph_.unresolved_list : pending_;
     case READINESS_FAR_WAITING:

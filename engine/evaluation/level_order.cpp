@@ -76,6 +76,20 @@ level_entry::level_entry(g_node &waiting, solve_mode mode)
     link_pattern = three_link_test(waiting);
 }
 
+bool is_ready_but_loosely_held(g_node &ready) {
+    if (ready.is_auxiliary_node() || ready.is_set_node() || ready.is_held() ||
+        ready.top_owner()->is_dragging())
+        return false;
+    const link_stack links = involved_links(ready);
+    const auto has_held_far = [](const link_end *end) { return end->far_node()->is_held(); };
+    // A radius or a mirror axis may be loose, whatever the links lead to.
+    const bool has_other_source =
+        (ready.is_circle_kind() && !ready.is_free_circle()) || ready.local_code == LOCAL_SYMMETRIC_PAIR;
+    return links.size() >= 2 && links.size() <= 4 &&
+           (has_other_source || !std::ranges::all_of(links, has_held_far)) &&
+           local_measure_of(ready) < least_firm_hold;
+}
+
 bool level_compare::operator()(const level_entry &below, const level_entry &above) const {
     precedence order = precedence::undecided;
     if (mode == GRX_MINIMUM_MOVE_SOLVE)

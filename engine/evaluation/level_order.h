@@ -25,6 +25,11 @@ struct level_entry {
     int link_pattern = 0;
 };
 
+/// Whether a node that is ready should wait all the same. That its placement exists in the solution does not
+/// help while loose geometry that it is placed from is still as drawn, and a slight error there throws it
+/// far.
+bool is_ready_but_loosely_held(g_node &ready);
+
 /// Whether `below` may stay below `above` in the heap.
 struct level_compare {
     solve_mode mode;

@@ -161,6 +161,12 @@ bool concentric_circles(const g_node &first, const g_node &second) {
            (first.same_position_label(second) || same_position(*first.shape, *second.shape));
 }
 
+/// Distances from two such geometries put a point on one circle.
+bool share_a_centre(const g_node &first, const g_node &second) {
+    return first.has_position_kind() && second.has_position_kind() && !first.is_ellipse_like() &&
+           !second.is_ellipse_like() && first.same_position_label(second);
+}
+
 /// Whether a directed distance is measured across `line`, and so fixes what a distance from the line fixes.
 bool measures_across(const d_node &distance, const g_node &line) {
     if (!line.is_line() || distance.type != GRX_DISTANCE)
@@ -213,8 +219,8 @@ bool connections_equivalent(const link_end &new_end, const link_end &known_end) 
     // not handled yet: an angle that repeats a parameter link
     switch (geometry.kind()) {
     case GRX_POINT:
-        return parallel_lines(first_far, second_far) || measures_across(*second, first_far) ||
-               measures_across(*first, second_far) ||
+        return parallel_lines(first_far, second_far) || share_a_centre(first_far, second_far) ||
+               measures_across(*second, first_far) || measures_across(*first, second_far) ||
                curve_straight_along_line(first_far, second_far, *second) ||
                curve_straight_along_line(second_far, first_far, *first);
     case GRX_LINE:

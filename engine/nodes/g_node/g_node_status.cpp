@@ -247,7 +247,7 @@ void g_node::classify_definition(bool loosely) {
     if (loosely || approximate) {
         // Magnified rounding stays far below a coarse resolution, whereas the share of a nudge that falls
         // along a freedom often does not reach it.
-        constexpr double most_magnification = 1e7;
+        constexpr double most_magnification = 1e5;
         const double rounding = std::min(most_magnification * zero_tolerance(), linear_resolution());
         linear = std::max(linear, approximate ? linear_resolution() : rounding);
         angular = std::max(angular_resolution(), angular_noise());

@@ -11,6 +11,7 @@
 #include "engine/placement/cases/pair_measures.h"
 #include "engine/placement/cases/pair_move.h"
 #include "engine/placement/drivers/connection_queries.h"
+#include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_moves.h"
 
 #include <algorithm>
@@ -36,8 +37,13 @@ pair_move move_of(const link_end &end) {
     return move_between(*end.owner_node()->offset_base()->shape, *end.far_node()->offset_base()->shape, end);
 }
 
-solve_line bisector_of(const g_node &first, const g_node &second) {
-    const axis_line axis = bisector_axis(*first.shape, *second.shape, false);
+/// Of the two bisectors of crossing lines, the one on which `middle` is drawn.
+solve_line bisector_of(const g_node &first, const g_node &second, const g_node &middle) {
+    const auto gap = [place = middle.shape->position()](const axis_line &axis) {
+        return std::abs(cross(axis.direction, place - axis.point));
+    };
+    const axis_line axis = std::ranges::min(bisector_axis(*first.shape, *second.shape, false),
+                                            bisector_axis(*first.shape, *second.shape, true), {}, gap);
     return {axis.point, axis.direction};
 }
 
@@ -45,10 +51,28 @@ solve_line bisector_of(const g_node &first, const g_node &second) {
 double extent_of_neighbours(const g_node &line) {
     bounding_box box;
     if (!is_crowded(line))
-        for (const link_end *end : line.links.all())
-            if (end->far_node()->has_position_kind())
-                box.extend(end->far_node()->shape->position());
+        for (const link_end *end : line.links.all()) {
+            const bool mirrors = has_type(*end, GRX_SYMMETRY_AXIS_SPOKE);
+            const g_node &far = mirrors ? *end->dimension()->hub_first_geometry() : *end->far_node();
+            if (mirrors || far.has_position_kind())
+                box.extend(far.shape->position());
+        }
     return box.count_above_one() ? box.largest_side() : 0.0;
+}
+
+/// A free circle that is held at two opposite places keeps its radius by moving far sideways, unless it lies
+/// between two lines or points, which tell the radius. Held twice at one place it may take any size.
+bool is_held_along_a_diameter(const pair_move &first, const pair_move &second) {
+    constexpr double least_sine = 0.1;
+    if (curve_pair_measure(first, second) > least_sine)
+        return false;
+    if (first.second->kind != second.second->kind || first.second->kind == GRX_CIRCLE)
+        return true;
+    const vector2 centre = first.first->position();
+    const auto way_to = [centre](const pair_move &link) {
+        return closest_point(centre, *link.second).value_or(centre) - centre;
+    };
+    return dot(way_to(first), way_to(second)) > 0.0;
 }
 
 /// The angle at which two links hold a geometry does not tell all. A line or a free circle through two
@@ -57,13 +81,17 @@ double extent_of_neighbours(const g_node &line) {
 double measure_with_leverage(const pair_move &first, const pair_move &second, const g_node &geometry,
                              bool chooses_radius) {
     constexpr double harmless_leverage = 4.0;
+    if (chooses_radius && is_held_along_a_diameter(first, second))
+        return not_held;
     const double measure = chooses_radius ? pair_measure(first, second) : curve_pair_measure(first, second);
     if (!(geometry.is_line() || chooses_radius) || first.second->folded_kind() != GRX_POINT ||
         second.second->folded_kind() != GRX_POINT)
         return measure;
     const double steady_reach = harmless_leverage * (first.position() - second.position()).length();
-    const double reach =
-        geometry.is_line() ? extent_of_neighbours(geometry) : geometry.shape->circle_radius();
+    const double reach = geometry.is_line()
+                             ? std::max(extent_of_neighbours(geometry),
+                                        (geometry.shape->line_point() - first.position()).length())
+                             : geometry.shape->circle_radius();
     return reach > steady_reach ? measure * steady_reach / reach : measure;
 }
 
@@ -114,8 +142,8 @@ pair_move move_through_midpoint(const link_end &end, std::optional<solve_line> &
     if (connection.type == GRX_MIDPOINT_END_SPOKE)
         move.second = connection.hub_third_geometry()->shape.get();
     else if (connection.type == GRX_MIDPOINT_SPOKE)
-        move.second = &bisector.emplace(
-            bisector_of(*connection.hub_first_geometry(), *connection.hub_second_geometry()));
+        move.second = &bisector.emplace(bisector_of(*connection.hub_first_geometry(),
+                                                    *connection.hub_second_geometry(), *end.owner_node()));
     return move;
 }
 
@@ -126,6 +154,17 @@ double midpoint_measure(const link_end &first, const link_end &second) {
     std::optional<solve_line> second_bisector;
     return curve_pair_measure(move_through_midpoint(first, first_bisector),
                               move_through_midpoint(second, second_bisector));
+}
+
+/// A symmetry that has given up its positions holds a point on the normal from its partner to the axis.
+bool holds_on_normal(const link_end &end) {
+    return has_type(end, GRX_SYMMETRIC_SPOKE) && !end.dimension()->needs_position_test() &&
+           end.owner_node()->shape->folded_kind() == GRX_POINT;
+}
+
+double measure_on_normal(const link_end &spoke, const link_end &other) {
+    const vector2 axis = spoke.dimension()->hub_third_geometry()->shape->line_direction();
+    return std::abs(cross(axis, pair_normal(move_of(other))));
 }
 
 /// Whether the links put a point on two curves that are tangent to each other. They never cross, and yet they
@@ -148,6 +187,10 @@ double two_link_measure(g_node &geometry, const link_end &first, const link_end 
         return always_placeable;
     if (is_midpoint_spoke(first) || is_midpoint_spoke(second))
         return midpoint_measure(first, second);
+    if (holds_on_normal(first) && !other.hub_of() && !geometry.is_free_circle())
+        return measure_on_normal(first, second);
+    if (holds_on_normal(second) && !one.hub_of() && !geometry.is_free_circle())
+        return measure_on_normal(second, first);
     if (one.hub_of() || other.hub_of() || is_point_of_tangency(first, second))
         return always_placeable;
 
@@ -164,8 +207,8 @@ double four_distance_measure(const g_node &point, const link_stack &links) {
     const auto paired = match_shared_distance_pairs({links.get(0), links.get(1), links.get(2), links.get(3)});
     if (!paired)
         return not_held;
-    const solve_line first = bisector_of(*(*paired)[0]->far_node(), *(*paired)[1]->far_node());
-    const solve_line second = bisector_of(*(*paired)[2]->far_node(), *(*paired)[3]->far_node());
+    const solve_line first = bisector_of(*(*paired)[0]->far_node(), *(*paired)[1]->far_node(), point);
+    const solve_line second = bisector_of(*(*paired)[2]->far_node(), *(*paired)[3]->far_node(), point);
     return curve_pair_measure(incidence(*point.shape, first), incidence(*point.shape, second));
 }
 

@@ -169,11 +169,30 @@ bool redundancy_analysis::is_sound_without_implied_constraints(const start_value
         return false;
     start_values perturbed;
     perturbed.save(cluster);
-    if (classify_by_elimination(drawn) == redundancy_verdict::consistent && cluster.redundant_freedoms() > 0)
+    if (classify_by_elimination(drawn) == redundancy_verdict::consistent &&
+        cluster.redundant_freedoms() > 0 && !take_back_unproven_drops(drawn))
         return true;
     restore_dropped();
     perturbed.restore(cluster);
     renumber_rows(any_equation);
+    return false;
+}
+
+// The trial solves may have run to another solution, mostly a collapsed one, where anything is implied. And
+// at a double root a constraint depends on the others only to the first order, which a slight move hides.
+bool redundancy_analysis::take_back_unproven_drops(const start_values &drawn) {
+    if (cluster.redundant_freedoms() == 0)
+        return false;
+    start_values judged;
+    judged.save(cluster);
+    drawn.restore(cluster);
+    stepper.perturb(1.0);
+    settle_dependent_system();
+    if (stepper.converged(accuracy::resolution) && unsatisfied_set_aside()) {
+        restore_dropped();
+        return true;
+    }
+    judged.restore(cluster);
     return false;
 }
 
@@ -400,6 +419,19 @@ redundancy_analysis::dependent_row redundancy_analysis::find_dependent_row(bool 
     if (deficiency <= 0 || are_twins(flags, cluster.rows))
         return {};
 
+    // Without a row that hardly takes part the others are all but dependent still, and imply it only here.
+    constexpr double firm_share = 0.05;
+    std::vector<bool> firm_flags;
+    if (can_afford_singular_values(stepper.jacobian)) {
+        find_rank(stepper.jacobian, &firm_flags, {.widen = widen, .least_share = firm_share});
+        if (equation *firm = last_droppable(firm_flags, deficiency))
+            return {firm, deficiency};
+    }
+    equation *last = last_droppable(flags, deficiency);
+    return {last, last ? deficiency : 0};
+}
+
+equation *redundancy_analysis::last_droppable(const std::vector<bool> &flags, int deficiency) const {
     for (const int row_count : {1, deficiency}) {
         equation *last = nullptr;
         cluster.for_each_equation([&](equation &member) {
@@ -411,9 +443,9 @@ redundancy_analysis::dependent_row redundancy_analysis::find_dependent_row(bool 
                 last = &member;
         });
         if (last)
-            return {last, deficiency};
+            return last;
     }
-    return {};
+    return nullptr;
 }
 
 } // namespace sketch_solver

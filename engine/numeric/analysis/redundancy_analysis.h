@@ -3,6 +3,7 @@
 #include "engine/numeric/equations/equation.h"
 
 #include <optional>
+#include <vector>
 
 namespace sketch_solver {
 
@@ -38,6 +39,9 @@ public:
     /// Whether the implied constraints can all go at once, and the rest is independent. After a no all is as
     /// it was.
     bool is_sound_without_implied_constraints(const start_values &drawn);
+    /// Solves what is in force from the drawing. If a constraint that was dropped as implied is missed there,
+    /// all get their rows back, which is answered.
+    bool take_back_unproven_drops(const start_values &drawn);
 
 private:
     /// What a trial solve does when its system is singular.
@@ -69,6 +73,7 @@ private:
     bool take_step();
     bool set_dependent_row_aside(trial_mode mode);
     dependent_row find_dependent_row(bool widen) const;
+    equation *last_droppable(const std::vector<bool> &flags, int deficiency) const;
     const constraint_record *unsatisfied_set_aside() const;
 
     template <class Test>

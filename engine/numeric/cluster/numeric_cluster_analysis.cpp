@@ -126,7 +126,10 @@ public:
             if (!ratio_wanted && !eliminates_first &&
                 redundancy_analysis(stepper).is_sound_without_implied_constraints(drawn))
                 return analysis_result::accepted;
-            return result_of(redundancy_analysis(stepper).classify_redundancy());
+            const redundancy_verdict verdict = redundancy_analysis(stepper).classify_redundancy();
+            const bool is_unproven = verdict == redundancy_verdict::consistent &&
+                                     redundancy_analysis(stepper).take_back_unproven_drops(drawn);
+            return result_of(is_unproven ? redundancy_verdict::conflicting : verdict);
         }
         if (floats_without_slack())
             return analysis_result::refused;

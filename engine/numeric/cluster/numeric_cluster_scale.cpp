@@ -18,11 +18,16 @@ namespace {
 
 /// Lines have no extent. Where there is little else, their points and the crossings of some have to do.
 void add_lines(const std::vector<const g_node *> &geometries, bounding_box &box) {
+    // Lines that are meant to be parallel cross far away, and would make the cluster turn about a point
+    // there.
+    constexpr double least_crossing_sine = 0.1;
     const g_node *previous = nullptr;
     for (const g_node *geometry : geometries) {
         if (geometry->is_line()) {
             add_to_bounding_box(*geometry->shape, box);
-            if (previous && previous->is_line())
+            if (previous && previous->is_line() &&
+                std::abs(cross(previous->shape->line_direction(), geometry->shape->line_direction())) >
+                    least_crossing_sine)
                 if (const auto crossing = line_intersection(*previous->shape, *geometry->shape))
                     box.extend(*crossing);
         }

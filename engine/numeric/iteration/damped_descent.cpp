@@ -84,4 +84,27 @@ bool descend_to_solution(cluster_stepper &stepper) {
     return false;
 }
 
+void refine_singular_solution(cluster_stepper &stepper) {
+    constexpr int most_steps = 8;
+    constexpr double enough = 1e-3;
+    const double good_merit = std::pow(enough * linear_resolution(), 2);
+    start_values last_place;
+    stepper.merit();
+    for (int steps = 0; steps < most_steps && stepper.last_merit > good_merit; ++steps) {
+        stepper.linearise();
+        if (!stepper.find_damped_step(least_damping))
+            return;
+        last_place.save(stepper.cluster);
+        const step_outcome outcome = stepper.take_step({.holds_radii = false}, [&](double merit) {
+            stepper.apply_step();
+            return stepper.merit() < merit;
+        });
+        if (outcome != step_outcome::taken || !stepper.converged(accuracy::resolution)) {
+            last_place.restore(stepper.cluster);
+            stepper.merit();
+            return;
+        }
+    }
+}
+
 } // namespace sketch_solver

@@ -3,6 +3,8 @@
 #include "engine/base/abort_check.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
 
+#include <cmath>
+
 namespace sketch_solver {
 namespace {
 
@@ -18,6 +20,11 @@ constexpr int late_halvings = 5;
 
 /// Near a solution, even a double one, a whole step leaves far less of the merit than this.
 constexpr double fast_contraction = 0.125;
+
+/// The last step to a simple solution leaves far less than this, or else is as short as the rounding, here in
+/// tolerances. One to a double solution leaves a sixteenth.
+constexpr double creeping_contraction = 0.01;
+constexpr double rounding_step = 1e4;
 
 /// Enough to leave a singular place that active inequalities have led to.
 constexpr double strong_perturbation = 10.0;
@@ -67,11 +74,11 @@ newton_driver::verdict newton_driver::iterate_once() {
         return settle_oscillation();
     }
 
-    // A solution found by least squares lies at a singular place, where small residuals do not make
-    // an exact position.
+    // A solution found by least squares, or crept up to, lies at a singular place, where small residuals do
+    // not make an exact position.
     if (stepper.converged(accuracy::rounding))
-        return last_step_was_least_squares ? iteration_result::within_resolution
-                                           : iteration_result::converged;
+        return last_step_was_least_squares || last_step_crept ? iteration_result::within_resolution
+                                                              : iteration_result::converged;
     last_step_was_least_squares = false;
 
     stepper.linearise();
@@ -119,11 +126,14 @@ newton_driver::verdict newton_driver::recover_from_singular_system() {
 }
 
 newton_driver::verdict newton_driver::take_step() {
+    const double before = stepper.last_merit;
     const step_outcome outcome = stepper.take_step({}, [this](double merit) {
         return options.only_if_near
                    ? closes_in_fast(merit)
                    : stepper.backtrack(merit, iteration < early_iterations ? early_halvings : late_halvings);
     });
+    last_step_crept = stepper.last_merit > creeping_contraction * before &&
+                      stepper.step.squared_norm() > std::pow(rounding_step * stepper.linear_tolerance, 2);
     if (outcome != step_outcome::refused)
         return std::nullopt;
     return options.only_if_near ? iteration_result::failed : final_test();

@@ -49,6 +49,7 @@ private:
     int iteration = 0;
     int least_squares_tries = 0;
     bool last_step_was_least_squares = false;
+    bool last_step_crept = false;
     bool perturbed = false;
     bool fallback_used = false;
 };

@@ -21,7 +21,7 @@ constexpr double suspicious_ratio = 10.0;
 std::vector<vector2> positions_of(const numeric_cluster &cluster) {
     std::vector<vector2> positions;
     for (const member_record &record : cluster.members)
-        if (record.node->has_position_kind())
+        if (record.node->has_position_kind() || record.node->is_line())
             positions.push_back(record.node->shape->position());
     return positions;
 }
@@ -51,6 +51,8 @@ public:
             return iteration_result::failed;
         if (has_converged(result))
             prefer_a_nearer_solution(drawn);
+        if (result == iteration_result::within_resolution)
+            refine_singular_solution(stepper);
         return result;
     }
 
@@ -73,7 +75,20 @@ private:
         return settle(newton_driver(stepper, near).run());
     }
 
-    bool descend() { return descend_to_solution(stepper) ? newton() : settle(iteration_result::failed); }
+    bool descend() {
+        if (!descend_to_solution(stepper))
+            return settle(iteration_result::failed);
+        // Newton's method adds the last digits, but from a singular solution it may run away.
+        start_values reached;
+        reached.save(cluster);
+        result = newton_driver(stepper, options).run();
+        if (result == iteration_result::failed && !check_abort()) {
+            reached.restore(cluster);
+            stepper.begin_iteration();
+            result = iteration_result::within_resolution;
+        }
+        return true;
+    }
 
     /// Constraints that repeat each other in the figure as drawn need not do so elsewhere. Newton's method
     /// then runs to where they all hold for another reason, mostly because the figure has shrunk to a point.

@@ -69,8 +69,8 @@ bool decompose_and_sort(const dense_matrix &matrix, dense_vector &singular_value
 
 /// The left singular vector of a vanishing singular value is a combination of rows that gives zero.
 void flag_independent_rows(const dense_matrix &left_vectors, const dense_vector &singular_values,
-                           double threshold, std::vector<bool> &row_flags) {
-    const double zero_level = angular_resolution();
+                           double threshold, double least_share, std::vector<bool> &row_flags) {
+    const double zero_level = std::max(angular_resolution(), least_share);
     for (int j = 0; j < singular_values.length(); ++j) {
         if (singular_values[j] >= threshold)
             continue;
@@ -106,7 +106,7 @@ rank_result svd_rank(const dense_matrix &matrix, std::vector<bool> *row_flags, r
         const int last_flagged = found.last_kept + (options.widen ? found.weak_shift : 0);
         if (rank != size)
             flag_independent_rows(left_vectors, singular_values, threshold_margin * sorted[last_flagged],
-                                  *row_flags);
+                                  options.least_share, *row_flags);
     }
     return {rank, sorted[found.last_kept] / sorted[0], found.weak_shift};
 }

@@ -1,0 +1,63 @@
+// Sketches whose equations are dependent all along their solutions. They are no sketch files, since those are
+// also dragged about and have their freedoms counted, which takes a regular solution.
+
+#include "tests/support/sketch_runner.h"
+
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+namespace sketch_solver::test {
+namespace {
+
+std::string failure_of(const char *statements) {
+    std::istringstream text(statements);
+    const std::optional<sketch_failure> failure = sketch_runner(text).run_and_close();
+    return failure ? failure->reason : "";
+}
+
+// The rows only just hold when the descent ends, and the distance that was pruned must hold too.
+TEST(a_singular_solution, is_refined_until_what_it_implies_holds) {
+    EXPECT_EQ(failure_of(R"(
+        point p0 0 0 fixed
+        point p3 0.00322 4.07569
+        point p5 2.00153 4.08894
+        line l1 0.0166 0.00182 1.00183 -0.00088
+        point p4 2.01513 -0.00811
+        line l2 0 0 0 1 fixed
+        equal_distance p0 p4 p3 p5
+        perpendicular l1 l2
+        coincident p4 l1
+        coincident p3 l2
+        coincident l1 p0
+        equal_distance p5 l1 l1 p3
+        equal_distance p4 l2 l2 p5
+        evaluate
+        expect-solved
+    )"),
+              "");
+}
+
+// A trial solve that failed would show no freedom.
+TEST(a_singular_solution, is_kept_when_newton_runs_away_from_it) {
+    EXPECT_EQ(failure_of(R"(
+        line l2 0 4.363636363636363 1 0 fixed
+        point p1 0 4.363636363636363
+        point p4 3.090909090909091 4.363636363636363 fixed
+        point p0 0 0
+        line l5 3.090909090909091 4.363636363636363 0 1
+        coincident p1 l2
+        coincident l5 p4
+        equal_distance p1 p0 p0 l2
+        distance p0 p4 5.347433152673724
+        equal_distance p0 l5 p1 l5
+        equal_distance l5 p1 p1 p4
+        evaluate
+        expect-solved
+        expect-status p1 11
+    )"),
+              "");
+}
+
+} // namespace
+} // namespace sketch_solver::test
