@@ -26,4 +26,7 @@ inline curve_frame curve_frame_at(const solve_geometry &curve, double t) {
     return curve_frame(curve_point(curve, t));
 }
 
+/// The third derivative of an ellipse or a curve by its parameter; of the latter from differences.
+vector2 third_derivative(const solve_geometry &curve, double t, bool current = true);
+
 } // namespace sketch_solver

@@ -50,6 +50,9 @@ void component_collector::reach(connector *connection) {
 
 void g_node::collect_component(component_collector &collector) {
     collector.reach(owning_set());
+    collector.reach(offset_parent());
+    for (g_node *offset : offsets)
+        collector.reach(offset);
     for (connector *connection : references.connections.entries())
         collector.reach(connection);
     for (g_node *dependant : references.dependants.entries())

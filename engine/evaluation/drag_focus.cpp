@@ -49,6 +49,9 @@ drag_focus::drag_focus(const node_graph &partition) {
     for (int next = 0; next < moving.size(); ++next) {
         add_connections(*moving[next], connections);
         add_marked_neighbours(*moving[next], moving);
+        moving.insert(moving[next]->offset_parent());
+        for (g_node *offset : moving[next]->offsets)
+            moving.insert(offset);
         // A group tells its members that they are solved, even when it has nothing to do.
         if (g_node *group = moving[next]->group)
             moving.insert(group);

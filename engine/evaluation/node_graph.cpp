@@ -12,6 +12,8 @@
 #include "engine/interface/dimension_system_impl.h"
 #include "engine/nodes/sets/scalable_set_node.h"
 #include "engine/placement/geometry/dimension_kinds.h"
+#include "engine/nodes/curves/offset_family.h"
+#include "engine/nodes/curves/offset_g_node.h"
 
 namespace sketch_solver {
 namespace {
@@ -33,6 +35,18 @@ g_node *make_geometry_node(void *application, node_list &owner, geometry_type_co
 void note_new_fix_state(g_node &geometry) {
     if (set_node *set = as_set(geometry.owning_set()))
         set->note_changed_members();
+}
+
+/// A geometry erases the connections on its links itself, and the application hears of them in that order.
+void erase_unlinked_connections(const g_node &geometry) {
+    const auto is_linked = [&geometry](const connector &connection) {
+        const link_end *second = connection.first_end->partner_end();
+        return connection.first_end->owner_node() == &geometry ||
+               (second && second->owner_node() == &geometry);
+    };
+    for (connector *connection : geometry.references.connections.snapshot())
+        if (!is_linked(*connection))
+            connection->remove();
 }
 
 bool joins_two_geometries(dimension_type_code type) {
@@ -145,6 +159,15 @@ r_node *node_graph::add_r(void *application, g_node &geometry) {
     return radius;
 }
 
+g_node *node_graph::add_offset_g(void *application, g_node &parent) {
+    if (!application || !offset_g_node::accepts_parent(parent))
+        return nullptr;
+    reset_state();
+    g_node *offset = new offset_g_node(parent, application, unknown_list);
+    offset->push_shape_to_copies();
+    return offset;
+}
+
 d_node *node_graph::add_d3(void *application, g_node &first, g_node &second, g_node &third) {
     if (!application || &first == &second || &first == &third || &second == &third)
         return nullptr;
@@ -194,7 +217,7 @@ chirality_result node_graph::change_chirality(d_node &dimension, g_node *first, 
 
 bool node_graph::move_to_set(g_node &geometry, g_node *set) {
     if (set && (!set->is_set_node() || geometry.is_set_node() || geometry.is_auxiliary_node() ||
-                geometry.is_offset()))
+                is_in_offset_family(geometry)))
         return false;
     if (geometry.owning_set() == set)
         return true;
@@ -230,16 +253,8 @@ void node_graph::erase_g(g_node &geometry) {
     } else {
         reset_state(RESET_DROP_CHIRALITY_REQUESTS);
     }
-    // The geometry erases the connections on its links itself, and the application hears of them in that
-    // order.
-    const auto is_linked = [&geometry](const connector &connection) {
-        const link_end *second = connection.first_end->partner_end();
-        return connection.first_end->owner_node() == &geometry ||
-               (second && second->owner_node() == &geometry);
-    };
-    for (connector *connection : geometry.references.connections.snapshot())
-        if (!is_linked(*connection))
-            connection->remove();
+    for (const g_node *erased : collect_with_offsets(geometry))
+        erase_unlinked_connections(*erased);
     geometry.erase();
 }
 

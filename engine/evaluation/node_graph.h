@@ -74,6 +74,7 @@ public:
     // Building. Each operation answers null or false when it refuses, and then changes nothing.
 
     g_node *add_g(void *application);
+    g_node *add_offset_g(void *application, g_node &parent);
     d_node *add_d(void *application, g_node &first, g_node &second);
     r_node *add_r(void *application, g_node &geometry);
 

@@ -1,6 +1,7 @@
 #include "engine/evaluation/node_graph.h"
 
 #include "engine/nodes/curves/curve_dependences.h"
+#include "engine/nodes/curves/offset_family.h"
 
 #include <algorithm>
 
@@ -25,7 +26,6 @@ void node_graph::regenerate_dependent_curves() {
 
 /// The two stages cannot tell, since such a curve keeps no motion from either.
 void node_graph::regrade_dependent_curves() {
-    // not handled yet: the offsets of such a curve
     for (g_node *curve : dependent_curves()) {
         if (curve->status != WELL_DEF && curve->status != UNDER_DEF)
             continue;
@@ -35,6 +35,12 @@ void node_graph::regrade_dependent_curves() {
                               });
         curve->underdefined_word = 0;
         set_solve_state(*curve, is_loose ? UNDER_DEF : WELL_DEF);
+        for (g_node *offset : collect_with_offsets(*curve)) {
+            if (offset == curve || (offset->status != WELL_DEF && offset->status != UNDER_DEF))
+                continue;
+            offset->underdefined_word &= GRX_STEP_UNDERDEFINED;
+            set_solve_state(*offset, is_loose || offset->underdefined_word != 0 ? UNDER_DEF : WELL_DEF);
+        }
     }
 }
 

@@ -10,6 +10,7 @@
 #include "engine/placement/geometry/dimension_measures.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/placement/sides/side_codes.h"
+#include "engine/nodes/curves/offset_family.h"
 
 #include <algorithm>
 #include <cmath>
@@ -83,7 +84,7 @@ d_node::d_node(g_node &first, g_node &second, node_list *owner, dimension_type_c
 void d_node::classify_ends() {
     g_node &first = *first_end_node();
     g_node &second = *second_end_node();
-    flags = first.offset_base() == second.offset_base() ? D_OFFSET_FAMILY : 0u;
+    flags = same_offset_base(first, second) ? D_OFFSET_FAMILY : 0u;
     set_like_geometry_flag();
     if (is_identity_link() || type == GRX_CONCENTRIC || type == GRX_DISPLACEMENT ||
         (type == GRX_DISTANCE && first.is_line() && second.is_line()))

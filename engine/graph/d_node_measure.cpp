@@ -15,6 +15,7 @@
 #include "engine/placement/geometry/directed_distance.h"
 #include "engine/placement/geometry/geometry_tests.h"
 #include "engine/placement/sides/help_points.h"
+#include "engine/placement/sides/side_codes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -155,7 +156,7 @@ double d_node::value_to_check(check_stage stage) const {
     if (!value_node_link())
         return value();
     if (const std::optional<double> shared = value_node()->solved_value())
-        return *shared;
+        return has_flag(D_OFFSET_FAMILY) && access->offset_side != SIDE_POSITIVE ? -*shared : *shared;
     return stage == CHECK_IN_CLUSTER ? 0.0 : value();
 }
 

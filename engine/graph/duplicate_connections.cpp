@@ -9,6 +9,7 @@
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_tests.h"
+#include "engine/nodes/curves/offset_family.h"
 
 #include <algorithm>
 #include <utility>
@@ -50,9 +51,8 @@ bool offsets_keep_relation(const d_node &relation, const g_node &first, const g_
 
 /// A shared distance that makes one end an offset of the other. With a point at either end nothing follows.
 bool is_shared_offset(const link_end &end) {
-    // not handled yet: a curve and its offset
     const g_node &near = *end.owner_node(), &far = *end.far_node();
-    return end.is_enabled() && end.dimension()->is_shared_distance() && near.same_class_for_kind(far) &&
+    return end.is_enabled() && end.dimension()->is_shared_distance() && (near.same_class_for_kind(far) || same_offset_base(near, far)) &&
            !near.is_point() && !far.is_point();
 }
 

@@ -82,6 +82,7 @@ public:
     bool cross_term_link(link_end &end) override { return end.is_enabled(); }
     bool enter_image_source(g_node &) override { return false; }
     bool enter_owned_node(g_node &) override { return false; }
+    bool enter_offset(g_node &) override { return false; }
     g_node *computed_target(link_end &end) override;
     bool enter_group(g_node &member) override;
     bool enter_value_node(link_end &arrival) override;

@@ -94,6 +94,14 @@ g_node *dimension_system::add_g(void *application) {
     });
 }
 
+g_node *dimension_system::add_offset_g(void *application, g_node *parent) {
+    return operation(*impl_, "GRX_add_offset_g", application, parent).run([&] {
+        const auto call = api_call::change(*impl_);
+        g_node *curve = call.node_of(parent);
+        return curve ? call.handle_of(impl_->add_offset_g(application, *curve)) : nullptr;
+    });
+}
+
 d_node *dimension_system::add_d(void *application, g_node *g1, g_node *g2) {
     return add_pair_dimension(*impl_, "GRX_add_d", application, g1, g2);
 }

@@ -85,6 +85,7 @@ public:
     // Building (dimension_system_impl_building.cpp). A new node is null when it is refused.
 
     g_node *add_g(void *application);
+    g_node *add_offset_g(void *application, g_node &parent);
     d_node *add_d(void *application, g_node &g1, g_node &g2);
     d_node *add_d3(void *application, g_node &g1, g_node &g2, g_node &g3);
     d_node *add_d4(void *application, g_node &g1, g_node &g2, g_node &g3, g_node &g4);

@@ -56,6 +56,17 @@ g_node *dimension_system_impl::add_g(void *application) {
     return nullptr;
 }
 
+g_node *dimension_system_impl::add_offset_g(void *application, g_node &parent) {
+    drop_evaluation_caches();
+    node_graph &partition = partition_of(parent);
+    const partition_frame frame(partition);
+    g_node *added = partition.add_offset_g(application, parent);
+    if (!added || std::isfinite(added->shape->offset_distance()))
+        return added;
+    partition.erase_g(*added);
+    return nullptr;
+}
+
 d_node *dimension_system_impl::add_d(void *application, g_node &g1, g_node &g2) {
     if (pending_trial)
         return static_cast<d_node *>(adopt_pending(application, {&g1, &g2}));

@@ -9,6 +9,7 @@
 #include "tests/support/sketch_curves.h"
 #include "tests/support/sketch_words.h"
 #include "tests/support/track.h"
+#include "tests/support/sketch_offsets.h"
 
 #include <charconv>
 #include <cmath>
@@ -66,12 +67,12 @@ bool is_plausible(const dimension &d) {
     case GRX_CONCENTRIC:
         return all_are(GRX_POINT, GRX_CIRCLE, GRX_ELLIPSE);
     case GRX_COINCIDENT:
-        return first == GRX_POINT || last == GRX_POINT || first == last;
+        return first == GRX_POINT || last == GRX_POINT || first == last || gap_within_family(*d.ends[0], *d.ends[1]);
     case GRX_IDENTICAL:
         return first == last;
     case GRX_TANGENT:
     case GRX_NORMAL:
-        return all_are(GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE, GRX_PARAMETRIC) && !all_are(GRX_LINE);
+        return all_are(GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE, GRX_OFFSET_OF_CURVE, GRX_OFFSET_OF_ELLIPSE, GRX_PARAMETRIC) && !all_are(GRX_LINE);
     case GRX_RADIUS:
     case GRX_EQUAL_RADIUS:
         return all_are(GRX_CIRCLE);
@@ -89,7 +90,7 @@ bool is_plausible(const dimension &d) {
 
 class session_writer {
 public:
-    explicit session_writer(unsigned seed) : random(seed), has_sets(seed % 3 == 0) {}
+    explicit session_writer(unsigned seed) : random(seed), has_sets(seed % 3 == 0), has_offsets(seed % 11 == 7) {}
 
     std::vector<std::string> write() {
         write_settings();
@@ -140,6 +141,9 @@ private:
         if (random.one_in(10))
             kinds.push_back(GRX_PARAMETRIC);
 
+        if (has_offsets)
+            kinds.push_back(random.one_in(2) ? GRX_ELLIPSE : GRX_PARAMETRIC);
+
         // A few types at a time meet each other far more often than all of them together.
         types = {random.pick(dimension_words), dimension_words.front()};
         for (const dimension_word &word : dimension_words)
@@ -178,7 +182,14 @@ private:
         return shape;
     }
 
+    /// On either side; often deeper than the curvature, and now and then on the parent itself.
+    double any_offset_distance() { return 0.5 * scale * (grid_step(7) - 3.0); }
+
     figure drawn_for(figure shape) {
+        if (is_offset(shape) && start != start_kind::intended)
+            shape.offset = start == start_kind::far ? any_offset_distance() : shape.offset * random.between(0.8, 1.2);
+        if (is_offset(shape))
+            return shape;
         const vector2 intended = shape.position;
         switch (start) {
         case start_kind::intended:
@@ -208,13 +219,16 @@ private:
     }
 
     void add_geometry() {
+        const geometry *parent = has_offsets && !geometries.empty() ? &random.pick(geometries) : nullptr;
+        if (parent && (!is_curve(*parent) || random.one_in(4)))
+            parent = nullptr;
         geometry &added = geometries.emplace_back();
-        static_cast<figure &>(added) = any_figure(random.pick(kinds));
+        static_cast<figure &>(added) = parent ? offset_of(*parent, any_offset_distance()) : any_figure(random.pick(kinds));
         added.name = "g" + std::to_string(geometries.size());
         const bool is_held = random.one_in(held_odds);
         const figure drawn = is_held && !is_mischief() ? figure(added) : drawn_for(added);
         const char *hold = random.one_in(4) ? " frozen" : " fixed";
-        say(std::string(word_for(geometry_words, added.kind)) + ' ' + added.name + text_of(drawn) +
+        say(std::string(word_for(geometry_words, added.kind)) + ' ' + added.name + (parent ? ' ' + parent->name : "") + text_of(drawn) +
             (is_held ? hold : ""));
     }
 
@@ -307,10 +321,10 @@ private:
         else if (added.direction_kind == GRX_FIXED_DIRECTION)
             say("along " + added.name + text_of(added.direction));
         for (const geometry *end : added.ends)
-            if (added.ends.size() == 2 && end->kind != GRX_POINT && random.one_in(8))
+            if (added.ends.size() == 2 && end->kind != GRX_POINT && (random.one_in(8) || (end->kind == GRX_OFFSET_OF_ELLIPSE && !is_mischief())))
                 say("help " + added.name + ' ' + end->name +
                     (takes_help_parameter(*end) ? text_of(0.25 * grid_step(9)) : text_of(any_place())) +
-                    (end->kind != GRX_CIRCLE && added.direction_kind == GRX_NOT_DIRECTED && random.one_in(2)
+                    (end->kind != GRX_CIRCLE && added.direction_kind == GRX_NOT_DIRECTED && random.one_in(is_offset(*end) ? 8 : 2)
                          ? " fixed"
                          : ""));
     }
@@ -470,6 +484,7 @@ private:
     /// One choice in so many is made to hurt; none with 0.
     const std::size_t mischief_odds = random.pick(std::array<std::size_t, 4>{0, 30, 10, 3});
     const bool has_sets;
+    const bool has_offsets;
     std::size_t set_count = 0;
     std::vector<geometry_type_code> kinds;
     std::vector<dimension_word> types;

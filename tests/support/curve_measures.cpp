@@ -1,6 +1,7 @@
 #include "tests/support/curve_measures.h"
 
 #include "tests/support/track.h"
+#include "tests/support/sketch_offsets.h"
 
 #include <algorithm>
 #include <cmath>
@@ -31,6 +32,8 @@ bool is_normal_at(const track &curve, double t, vector2 away) {
 /// Where a scan over two curves is blind: at joints and ends, where a curve is slowest and may double back,
 /// and at the tips of a flat ellipse.
 std::vector<double> sharp_places(const figure &f, const track &curve) {
+    if (f.parent)
+        return sharp_places(base_of(f), track_of(base_of(f)));
     if (f.kind != GRX_ELLIPSE) {
         std::vector<double> places =
             zeros_along(curve, [](const track_point &at) { return dot(at.first, at.second); });

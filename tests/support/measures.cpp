@@ -10,6 +10,7 @@
 #include "tests/support/sketch_dependences.h"
 #include "tests/support/sketch_sets.h"
 #include "tests/support/track.h"
+#include "tests/support/sketch_offsets.h"
 
 namespace sketch_solver::test {
 
@@ -58,6 +59,8 @@ candidates gaps(double between_centres, double first_reach, double second_reach)
 
 /// The lengths of the common normals of two figures. Two lines have one only if they are parallel.
 candidates separations(const figure &a, const figure &b) {
+    if (const std::optional<double> gap = gap_within_family(a, b))
+        return {*gap};
     if (is_line(a) && is_line(b))
         return {distance_to_line(b.position, a)};
     if (const vector2 across = heading(a).perpendicular(); is_line(a))
@@ -82,7 +85,7 @@ double skew(const figure &a, const figure &b) {
 
 double distance_of(const dimension &distance) {
     const figure &a = *distance.ends[0], &b = *distance.ends[1];
-    if (distance.direction_kind == GRX_NOT_DIRECTED || is_line(a) || is_line(b))
+    if (distance.direction_kind == GRX_NOT_DIRECTED || is_line(a) || is_line(b) || gap_within_family(a, b))
         return nearest_to(std::abs(distance.value), separations(a, b));
 
     vector2 along =
@@ -104,12 +107,14 @@ double angle_between(double a, double b) { return std::abs(std::remainder(a - b,
 
 bool figure::is_finite() const {
     return position.is_finite() && direction.is_finite() && std::isfinite(radius) &&
-           std::isfinite(minor_radius) && std::ranges::all_of(control_points, &vector2::is_finite);
+           std::isfinite(minor_radius) && std::isfinite(offset) && std::ranges::all_of(control_points, &vector2::is_finite);
 }
 
 std::vector<double> figure::numbers() const {
     if (is_set(*this))
         return {};
+    if (is_offset(*this))
+        return {offset};
     std::vector<double> all{position.x, position.y};
     for (std::size_t i = 1; i < control_points.size(); ++i)
         all.insert(all.end(), {control_points[i].x, control_points[i].y});
@@ -123,6 +128,8 @@ std::vector<double> figure::numbers() const {
 }
 
 double difference(const figure &a, const figure &b) {
+    if (is_offset(a) && (!b.parent || b.parent == a.parent))
+        return std::abs(a.offset - b.offset);
     if (is_curve(a) && !is_ellipse(a))
         return curve_difference(a, b);
     const double turned = is_line(a) || is_ellipse(a) ? std::abs(sine_between(a, b)) : 0.0;

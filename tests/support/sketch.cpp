@@ -4,6 +4,7 @@
 #include "tests/support/sketch_curves.h"
 #include "tests/support/sketch_dependences.h"
 #include "tests/support/sketch_sets.h"
+#include "tests/support/sketch_offsets.h"
 
 #include <algorithm>
 #include <cmath>
@@ -90,6 +91,25 @@ struct sketch::frustum {
         scaled.radius *= factor;
     }
 
+    static offset_side offset_orientation(void *g, void *parent) {
+        const geometry &offset = live<geometry>(g);
+        if (offset.parent != &live<geometry>(parent))
+            caller().note_breach(offset.name + " is asked about a curve that is not its parent");
+        if (offset.kind == GRX_OFFSET_OF_ELLIPSE)
+            return offset.offset < 0.0 ? GRX_OFFSET_INSIDE : GRX_OFFSET_OUTSIDE;
+        return offset.offset < 0.0 ? GRX_OFFSET_LEFT : GRX_OFFSET_RIGHT;
+    }
+
+    static void update_offset_data(void *g, void *, offset_side side, double distance, int changes) {
+        geometry &offset = told<geometry>("update_offset_data", g, {double(side), distance, double(changes)});
+        offset.offset = side == GRX_OFFSET_LEFT || side == GRX_OFFSET_INSIDE ? -distance : distance;
+        offset.was_moved = true;
+        // A fixed offset keeps its distance from the base, whatever the offsets in between do.
+        constexpr int parent_changed = 4;
+        if ((changes & parent_changed) != 0 && is_offset(*offset.parent))
+            accept_place(offset);
+    }
+
     static help_point *help_on(dimension &d, void *g) {
         const auto found = std::ranges::find(d.help, static_cast<geometry *>(g), &help_point::on);
         return found == d.help.end() ? nullptr : &*found;
@@ -134,6 +154,10 @@ frustum_functions sketch::callbacks() {
     table.parametric_regenerate = [](void *g) {
         regenerate(frustum::live<geometry>(g), frustum::caller().engine());
     };
+
+    table.offset_orientation = frustum::offset_orientation;
+    table.offset_distance = [](void *g, void *) { return std::abs(frustum::live<geometry>(g).offset); };
+    table.update_offset_data = frustum::update_offset_data;
 
     table.dimension_type = [](void *d) { return frustum::live<dimension>(d).type; };
     table.dimension_value = [](void *d) { return frustum::live<dimension>(d).value; };
@@ -180,7 +204,7 @@ geometry &sketch::add(const figure &drawn, std::string name) {
     geometry &added = geometries_.emplace_back();
     static_cast<figure &>(added) = drawn;
     added.name = name.empty() ? "g" + std::to_string(geometries_.size()) : std::move(name);
-    added.handle = engine_->add_g(&added);
+    added.handle = added.parent ? engine_->add_offset_g(&added, added.parent->handle) : engine_->add_g(&added);
     added.erased = !added.handle;
     return added;
 }
@@ -228,7 +252,9 @@ geometry &sketch::freeze(geometry &toggled) {
 }
 
 void sketch::redraw(geometry &changed, const figure &drawn) {
+    const geometry *parent = changed.parent;
     static_cast<figure &>(changed) = drawn;
+    changed.parent = parent;
     accept_place(changed);
     note_place_in_set(changed);
     changed.undo_may_shift_in_set = true;

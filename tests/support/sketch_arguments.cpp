@@ -2,6 +2,7 @@
 
 #include "tests/support/sketch_words.h"
 #include "tests/support/track.h"
+#include "tests/support/sketch_offsets.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -44,6 +45,10 @@ static figure take_bezier_chain(statement &next) {
 figure take_figure(statement &next, geometry_type_code kind) {
     if (kind == GRX_PARAMETRIC)
         return take_bezier_chain(next);
+    if (figure offset{kind}; is_offset(offset)) {
+        offset.offset = next.number();
+        return offset;
+    }
     figure read{kind, take_vector(next)};
     if (kind == GRX_LINE || kind == GRX_ELLIPSE)
         read.direction = take_vector(next);

@@ -8,6 +8,8 @@
 
 namespace sketch_solver::test {
 
+struct geometry;
+
 /// The numbers of a point, line, circle, ellipse or curve; a kind leaves alone those that it does not have.
 struct figure {
     geometry_type_code kind = GRX_POINT;
@@ -18,6 +20,9 @@ struct figure {
     /// Of a free-form curve (track.h), whose `position` is the first of them.
     std::vector<vector2> control_points{};
     bool closed = false;
+    /// Of an offset curve (sketch_offsets.h).
+    const geometry *parent = nullptr;
+    double offset = 0.0;
 
     bool operator==(const figure &) const = default;
     bool is_finite() const;

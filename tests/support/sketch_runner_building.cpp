@@ -7,6 +7,7 @@
 #include "tests/support/sketch_curves.h"
 #include "tests/support/sketch_sets.h"
 #include "tests/support/sketch_words.h"
+#include "tests/support/sketch_offsets.h"
 
 #include <algorithm>
 
@@ -34,8 +35,14 @@ bool sketch_runner::set_option(statement &next) {
 bool sketch_runner::allow_refusals(statement &) { return refusals_allowed_ = true; }
 
 bool sketch_runner::add_geometry(statement &next) {
+    const auto take_drawn_figure = [&] {
+        if (next.keyword != "offset")
+            return take_figure(next, find_word(geometry_words, next.keyword)->code);
+        const geometry &parent = take_geometry(next);
+        return offset_of(parent, next.number());
+    };
     const std::string name = next.word();
-    geometry &added = drawing().add(take_figure(next, find_word(geometry_words, next.keyword)->code), name);
+    geometry &added = drawing().add(take_drawn_figure(), name);
     declare(name, &added);
     if (next.take("fixed"))
         drawing().fix(added);

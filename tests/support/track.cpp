@@ -1,5 +1,7 @@
 #include "tests/support/track.h"
 
+#include "tests/support/sketch_offsets.h"
+
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -94,13 +96,16 @@ std::vector<double> track::special_parameters() const {
     return special;
 }
 
-bool is_curve(const figure &f) { return f.kind == GRX_ELLIPSE || f.kind == GRX_PARAMETRIC; }
+bool is_curve(const figure &f) { return is_offset(f) || f.kind == GRX_ELLIPSE || f.kind == GRX_PARAMETRIC; }
 
 track track_of(const figure &f) {
     const vector2 along = unit_vector(f.direction), across = -along.perpendicular();
     switch (f.kind) {
     case GRX_PARAMETRIC:
         return bezier_track(f);
+    case GRX_OFFSET_OF_CURVE:
+    case GRX_OFFSET_OF_ELLIPSE:
+        return offset_track(f);
     case GRX_ELLIPSE:
         return ellipse_track(f.position, f.radius * along, f.minor_radius * across);
     default:

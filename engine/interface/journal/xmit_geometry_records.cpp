@@ -2,6 +2,7 @@
 
 #include "engine/graph/d_node.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/curves/offset_shape.h"
 
 #include <algorithm>
 
@@ -79,6 +80,7 @@ void xmit_writer::write_geometry_group(g_node &geometry) {
     default:
         return;
     }
+    write_offsets_of(geometry);
     out_.field("FDEBUG_INT", census_.number_of(&geometry));
     write_partition_of(geometry);
     out_.separator();
@@ -113,6 +115,38 @@ void xmit_writer::write_ellipse(g_node &ellipse) {
     out_.field("FMAJOR_RADIUS", shape.ellipse_major_radius());
     out_.field("FMINOR_RADIUS", shape.ellipse_minor_radius());
     write_node_record(ellipse, "BOUNDED_ELLIPSE", "FELLIPSE TAG", tag);
+}
+
+/// Depth first, so that each follows its parent.
+void xmit_writer::write_offsets_of(const g_node &base) {
+    std::vector<g_node *> waiting(base.offsets.rbegin(), base.offsets.rend());
+    while (!waiting.empty()) {
+        g_node &offset = *waiting.back();
+        waiting.pop_back();
+        write_offset(offset);
+        waiting.insert(waiting.end(), offset.offsets.rbegin(), offset.offsets.rend());
+    }
+}
+
+void xmit_writer::write_offset(g_node &offset) {
+    const auto &shape = static_cast<const offset_shape &>(*offset.shape);
+    g_node &parent = *offset.offset_parent();
+    const double gap = source_ == xmit_source::engine ? shape.distance_from_parent()
+                                                      : shape.application_distance_from_parent();
+    const bool on_ellipse = parent.kind() == GRX_ELLIPSE;
+    const offset_side side = on_ellipse ? (gap >= 0.0 ? GRX_OFFSET_OUTSIDE : GRX_OFFSET_INSIDE)
+                                        : (gap >= 0.0 ? GRX_OFFSET_RIGHT : GRX_OFFSET_LEFT);
+
+    // The blanks belong to the names.
+    out_.separator();
+    const int tag = begin_record(on_ellipse ? "OFFSET_G_ELL " : "OFFSET_G_PARA ");
+    out_.field("FROM ELLIPSE ", shape.kind == GRX_OFFSET_OF_ELLIPSE);
+    out_.field("FIS_PERIODIC ", !shape.is_bounded());
+    out_.field("OFFPARENT TAG ", tag_of(parent.shape.get()));
+    out_.field("OFFSET ", std::abs(gap));
+    out_.field("SIDE ", static_cast<int>(side));
+    write_node_record(offset, on_ellipse ? "OFFSET_P_ELL " : "OFFSET_P_PARA ", "FPARAMETRIC TAG ", tag);
+    out_.field("OFFPARENT TAG ", geometry_tag(&parent));
 }
 
 void xmit_writer::write_set(g_node &set) {

@@ -42,7 +42,7 @@ void xmit_writer::xmit_write_all() {
         const partition_frame frame(partition_of(*radius));
         write_radius_group(*radius);
     }
-    // not handled yet: the records of splines, offsets, patterns, parameters, variables and equations
+    // not handled yet: the records of splines, patterns, parameters, variables and equations
     out_.line("# end of data");
 }
 

@@ -62,6 +62,8 @@ private:
                           int shape_tag);
     void write_geometry_fields(const g_node &geometry);
     void write_ellipse(g_node &ellipse);
+    void write_offsets_of(const g_node &base);
+    void write_offset(g_node &offset);
     void write_set(g_node &set);
     void write_parametric(g_node &curve);
     void write_samples(const char *count_field, const char *label, const solve_geometry &curve,

@@ -4,6 +4,7 @@
 #include "engine/graph/value_linked_d_nodes.h"
 #include "engine/nodes/planning/refiling.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/placement/sides/side_codes.h"
 
 #include <cmath>
 
@@ -174,7 +175,8 @@ std::optional<double> d4_value_node::measure_value() const {
     // Once the node is planned, the connection that gives the value is the one that was disabled last.
     const link_end *end =
         status == UNRESOLVED || status == OVER_DEF ? value_links.first() : last_of(value_links);
-    // not handled yet: the sign of a distance within an offset family
+    if (const d_node *giver = end ? end->dimension() : nullptr; giver && giver->has_flag(D_OFFSET_FAMILY))
+        return giver->access->offset_side == SIDE_POSITIVE ? *giver->measure(true) : -*giver->measure(true);
     return end ? end->dimension()->measure(false) : std::nullopt;
 }
 

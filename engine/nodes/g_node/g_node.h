@@ -173,6 +173,7 @@ public:
     std::vector<g_node *> owned_nodes;  ///< its images in split parts, and dependent curves; newest first
     std::vector<g_node *> split_copies; ///< its copies in other partitions, oldest first
     std::vector<p_node *> p_nodes;      ///< the parameter nodes on this curve, oldest first
+    std::vector<g_node *> offsets;      ///< the offset curves that are built directly on it, newest first
     std::unique_ptr<shape_follower> shape_hook;
 
     // ==== Kind ====

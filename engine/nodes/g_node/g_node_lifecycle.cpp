@@ -8,6 +8,7 @@
 #include "engine/nodes/drag/drag_record.h"
 #include "engine/nodes/splitting/split_copy_node.h"
 #include "engine/placement/geometry/geometry_order.h"
+#include "engine/nodes/curves/offset_family.h"
 
 #include <initializer_list>
 #include <optional>
@@ -33,10 +34,15 @@ void g_node::remove() {
             dependant->forget(*this);
 
     remove_connections_on(links);
+    // The outermost first, so that none has any left of its own.
+    if (!offsets.empty())
+        for (const ptr_stack<g_node> family = collect_with_offsets(*this); g_node *member : family.top_down())
+            if (member != this)
+                member->remove();
     remove_connections_on(radius_links);
     while (!p_nodes.empty())
         p_nodes.back()->remove();
-    // not handled yet: the offset curves and equation terms on the node
+    // not handled yet: the equation terms on the node
 
     for (g_node *copy : split_copies)
         static_cast<split_copy_node *>(copy)->source_ = nullptr;

@@ -33,6 +33,8 @@ private:
     enum class offer {
         link,
         link_value,
+        offset,
+        offset_base,
         owned_node,
         image_source,
         proxy_target,
@@ -58,6 +60,7 @@ private:
         offer next;
         link_cursor cursor;
         link_end *current = nullptr; ///< the end that an offer in two parts is about
+        std::size_t offset_index = 0;
         int owned_index = 0;
         std::size_t member_index = 0;
         node *next_member = nullptr; ///< of a set
@@ -69,7 +72,7 @@ private:
             if (walker.enter(geometry) && at.incoming && walker.enter_value_node(*at.incoming))
                 frames.push_back({at, offer::shared_first_end, {shared->value_links, link_scope::all}});
         } else if (walker.enter(geometry) && walker.visit_node(geometry)) {
-            // not handled yet: offset curves, equation terms, and the sources of attached radii
+            // not handled yet: equation terms, and the sources of attached radii
             frames.push_back({at, offer::link, {geometry.links, link_scope::all}});
         } else {
             walker.leave_node(geometry, at.incoming);
@@ -92,6 +95,16 @@ private:
         case offer::link_value:
             top.next = offer::link;
             return offer_value_of(*top.current->connection());
+        case offer::offset:
+            if (top.offset_index < geometry.offsets.size()) {
+                g_node *offset = geometry.offsets[top.offset_index++];
+                return offer_related(offset, &node_functor::enter_offset, offset);
+            }
+            top.next = offer::offset_base;
+            return {};
+        case offer::offset_base:
+            top.next = offer::owned_node;
+            return {geometry.is_offset() ? geometry.offset_base() : nullptr};
         case offer::owned_node:
             if (g_node *owned = geometry.owned_node(top.owned_index++))
                 return {walker.enter_owned_node(*owned) ? owned : nullptr};
@@ -137,7 +150,7 @@ private:
     arrival offer_link(frame &top) {
         link_end *end = top.cursor.take();
         if (!end)
-            top.next = offer::owned_node;
+            top.next = top.at.geometry->is_ellipse_like() ? offer::offset : offer::owned_node;
         if (!end || end == top.at.incoming)
             return {};
         top.current = end;

@@ -2,6 +2,7 @@
 
 #include "engine/graph/d_node.h"
 #include "engine/graph/r_node.h"
+#include "engine/nodes/curves/offset_family.h"
 
 namespace sketch_solver {
 
@@ -22,13 +23,17 @@ void g_node::leave_set() {
 
 bool g_node::has_no_references() const {
     return !references.set && references.connections.empty() && references.dependants.empty() &&
-           links.empty() && radius_links.empty() && split_copies.empty();
+           links.empty() && radius_links.empty() && split_copies.empty() && !is_in_offset_family(*this);
 }
 
-// not handled yet: the enquiries for the equations and offset curves of a geometry
+// not handled yet: the enquiries for the equations of a geometry
 
 std::vector<g_node *> g_node::enquire_dependants() {
     visited_set<g_node> found;
+    if (is_offset())
+        found.insert(offset_parent());
+    for (g_node *offset : offsets)
+        found.insert(offset);
     for (g_node *dependant : references.dependants.entries())
         found.insert(dependant);
     for (const d_node *dimension : enquire_d_nodes())

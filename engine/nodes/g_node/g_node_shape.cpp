@@ -11,6 +11,7 @@
 #include "engine/placement/geometry/geometry_extent.h"
 #include "engine/placement/geometry/geometry_moves.h"
 #include "engine/placement/geometry/solution_reports.h"
+#include "engine/nodes/curves/offset_family.h"
 
 namespace sketch_solver {
 
@@ -37,16 +38,32 @@ std::unique_ptr<solve_geometry> make_shape(void *application, geometry_type_code
         return std::make_unique<solve_scalar>(application, application == nullptr);
     case GRX_PARAMETRIC:
         return std::make_unique<solve_parametric>(application);
-    // not handled yet: the shapes of splines and offset curves
+    // not handled yet: the shapes of splines
     case GRX_SPLINE:
-    case GRX_OFFSET_OF_CURVE:
-    case GRX_OFFSET_OF_ELLIPSE:
     case GRX_SCALABLE_SET:
     case GRX_SET:
         return std::make_unique<solve_geometry>(application, kind, false);
     default:
         return std::make_unique<solve_geometry>(kind);
     }
+}
+
+void hand_over_place(g_node &geometry, hand_over occasion) {
+    const solve_geometry &shape = *geometry.shape;
+    auto &earlier_places = geometry.earlier_places;
+    const transform motion = shape.current_transform();
+    if (!earlier_places && (is_undo(occasion) || motion.is_full_identity()))
+        return;
+
+    const application_place present = read_application_place(shape);
+    if (!earlier_places)
+        earlier_places = std::make_unique<undo_memory<application_place>>(present);
+    // What the application has moved in the meantime only has the solver's motion taken back.
+    const std::optional<application_place> earlier = earlier_places->exchange(occasion, present);
+    if (earlier && (geometry.is_basic_kind() || geometry.is_circle_kind()) && leads_to(motion, present, *earlier))
+        restore_application_place(shape, *earlier);
+    else if (!shape.is_back_at_raw_values())
+        report_solved_geometry(shape, false);
 }
 
 } // namespace
@@ -70,26 +87,18 @@ void g_node::push_shape_to_copies() {
     original->shape->read_from_application();
     for (g_node *copy : original->split_copies)
         copy->shape->take_values_from(*original->shape);
-    // not handled yet: the offset curves that are built on the node
+    if (!original->offsets.empty())
+        for (g_node *member : collect_with_offsets(*original))
+            if (member != original)
+                member->shape->read_from_application();
 }
 
 void g_node::refresh_identity_group(hand_over occasion) {
     if (is_temporary() || is_auxiliary_node() || is_pattern_node() || representative() != this)
         return;
-    // not handled yet: the offset curves that are built on the node
-    const transform motion = shape->current_transform();
-    if (!earlier_places && (is_undo(occasion) || motion.is_full_identity()))
-        return;
-
-    const application_place present = read_application_place(*shape);
-    if (!earlier_places)
-        earlier_places = std::make_unique<undo_memory<application_place>>(present);
-    // What the application has moved in the meantime only has the solver's motion taken back.
-    const std::optional<application_place> earlier = earlier_places->exchange(occasion, present);
-    if (earlier && (is_basic_kind() || is_circle_kind()) && leads_to(motion, present, *earlier))
-        restore_application_place(*shape, *earlier);
-    else if (!shape->is_back_at_raw_values())
-        report_solved_geometry(*shape, false);
+    hand_over_place(*this, occasion);
+    if (!offsets.empty())
+        report_solved_offsets(*this);
 }
 
 void g_node::refresh_after_solve() {

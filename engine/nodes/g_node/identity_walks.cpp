@@ -1,6 +1,7 @@
 #include "engine/nodes/g_node/identity_walks.h"
 
 #include "engine/nodes/g_node/link_walk.h"
+#include "engine/nodes/curves/offset_family.h"
 
 namespace sketch_solver {
 
@@ -282,8 +283,14 @@ void g_node::collect_query_network(ptr_stack<g_node> &members, group_variant var
     const auto crosses = [=](const link_end &end) {
         return end.connection() != incoming && end.dimension()->query(variant);
     };
-    // not handled yet: the offset family of a member moves with it too
+    int next = members.size();
     spread_while_new(*this, nullptr, crosses, setting(mark, &members));
+    // The offset family of a member moves with it too.
+    for (; next < members.size(); ++next)
+        if (is_in_offset_family(*members[next]))
+            for (g_node *relative : collect_with_offsets(*members[next]->offset_base()))
+                if (!relative->is_offset() || relative->status != RESOLVED)
+                    spread_while_new(*relative, nullptr, crosses, setting(mark, &members));
 }
 
 } // namespace sketch_solver

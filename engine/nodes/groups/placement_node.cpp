@@ -6,6 +6,7 @@
 #include "engine/nodes/planning/refiling.h"
 #include "engine/placement/drivers/connection_placement.h"
 #include "engine/placement/drivers/side_recording.h"
+#include "engine/nodes/curves/offset_family.h"
 
 #include <algorithm>
 
@@ -83,6 +84,9 @@ bool placement_node::take_over(node_list &candidates) {
         return_to_candidates(*end->owner_node(), candidates);
         refile_node(far_body(*end), candidates);
     }
+    if (variant_ == VARIANT_OFFSET)
+        for (g_node *relative : collect_with_offsets(*first_member().offset_base()))
+            return_to_candidates(*relative, candidates);
     disable_links();
     return true;
 }

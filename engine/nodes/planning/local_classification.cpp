@@ -8,6 +8,7 @@
 #include "engine/nodes/planning/search_budget.h"
 #include "engine/numeric/cluster/local_cluster.h"
 #include "engine/placement/drivers/connection_queries.h"
+#include "engine/nodes/curves/offset_family.h"
 
 namespace sketch_solver {
 namespace {
@@ -96,6 +97,8 @@ public:
             census_.far_parameter_links > census_.far_parameter_links_valued)
             return LOCAL_NONE;
 
+        if (has_unresolved_offset(geometry_))
+            return classify_as_group(geometry_, out_node_, links_, census_.value_linked);
         if (geometry_.kind() == GRX_ELLIPSE || geometry_.is_parametric_or_spline()) {
             const auto code = geometry_.kind() == GRX_ELLIPSE ? classify_ellipse(geometry_)
                                                               : classify_curve(geometry_, census_);
@@ -249,12 +252,12 @@ local_solve_code g_node::classify_local_solve(g_node **out_node, ptr_stack<link_
     if (out_node)
         *out_node = this;
 
-    // not handled yet: nodes in equations, splines with conditions and offsets
+    // not handled yet: nodes in equations, splines with conditions
     if (status == NOT_RESOLVABLE || spline_has_links())
         return LOCAL_NONE;
     if (is_plainly_fixed_or_frozen())
-        return links_take_freedoms(*this) ? LOCAL_NONE : LOCAL_DIRECT;
-    if (!search_budget(*this).spend_on(*this))
+        return links_take_freedoms(*this) || has_unresolved_offset(*this) ? LOCAL_NONE : LOCAL_DIRECT;
+    if (has_held_offset(*this) || !search_budget(*this).spend_on(*this))
         return LOCAL_NONE;
     return classification(*this, out_node, links_out).decide(allow_centre_split);
 }

@@ -6,6 +6,7 @@
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/search_budget.h"
 #include "engine/placement/drivers/connection_queries.h"
+#include "engine/nodes/curves/offset_family.h"
 
 #include <span>
 
@@ -15,6 +16,15 @@ namespace {
 /// The freedoms that a closed form can take from a body; with a free circle in it, one more.
 constexpr int body_freedoms = 2;
 constexpr int free_circle_freedoms = 3;
+
+/// An offset is glued to its base without a connection.
+void add_unresolved_relatives(g_node &member, ptr_stack<g_node> &ahead) {
+    if (member.is_offset())
+        return ahead.push(member.offset_base());
+    for (g_node *relative : collect_with_offsets(member))
+        if (relative->status != RESOLVED)
+            ahead.push(relative);
+}
 
 /// Walks the group depth first, as long as `admits` accepts every member.
 template <class Test>
@@ -34,18 +44,20 @@ bool walk_group(g_node &start, group_variant variant, visited_set<g_node> &membe
                 gluing.push(end);
         for (const link_end *end : gluing.top_down())
             ahead.push(end->far_node());
+        if (variant == VARIANT_OFFSET)
+            add_unresolved_relatives(*member, ahead);
     }
     return true;
 }
 
 /// A point may be the centre of a free circle.
-int freedom_budget(const g_node &geometry) {
-    return geometry.is_point() ? free_circle_freedoms : geometry.freedoms;
+int freedom_budget(g_node &geometry) {
+    return geometry.is_point() ? free_circle_freedoms : geometry.offset_base()->freedoms;
 }
 
 /// Whether the member's own links leave a chance that its group can be placed.
 bool can_be_group_member(g_node &member, group_variant variant) {
-    if (member.is_plainly_fixed_or_frozen() || member.containing_set())
+    if (member.is_plainly_fixed_or_frozen() || member.containing_set() || has_held_offset(member) || member.curve_has_dependence())
         return false;
     int budget = freedom_budget(member);
     for (const link_end *end : member.links.enabled()) {
@@ -129,7 +141,7 @@ struct gathered_group {
 /// Adds up the links of the members and chooses the one that stands for them all: the first with a leaving
 /// link, or, when only a free radius makes room for all the links, that circle.
 gathered_group weigh_group(const visited_set<g_node> &members, group_variant variant) {
-    const g_node &start = *members[0];
+    g_node &start = *members[0];
     bool radius_may_help =
         variant == VARIANT_CENTRE || (variant == VARIANT_IDENTITY && start.is_circle_kind());
     gathered_group group;
@@ -141,7 +153,7 @@ gathered_group weigh_group(const visited_set<g_node> &members, group_variant var
         sum += count;
         group.value_linked = sum.value_linked;
         if (!group.stands_for_it && count.leaving_freedoms > 0)
-            group.stands_for_it = member;
+            group.stands_for_it = member->offset_base();
         if (count.rim_freedoms > 0 && member->free_circle_group_test(variant)) {
             if (!free_circle)
                 free_circle = member;
@@ -194,13 +206,15 @@ std::span<const group_variant> variants_for(const g_node &geometry) {
     static constexpr group_variant of_point[] = {VARIANT_CENTRE, VARIANT_DISPLACEMENT};
     static constexpr group_variant of_line[] = {VARIANT_LINE_DISTANCE};
     static constexpr group_variant of_circle[] = {VARIANT_CENTRE, VARIANT_IDENTITY, VARIANT_DISPLACEMENT};
+    static constexpr group_variant of_offset_family[] = {VARIANT_OFFSET};
     if (geometry.is_point())
         return of_point;
     if (geometry.is_line())
         return of_line;
     if (geometry.is_circle_kind())
         return of_circle;
-    // not handled yet: VARIANT_OFFSET, for a curve with its offsets
+    if (is_in_offset_family(geometry))
+        return of_offset_family;
     return {};
 }
 

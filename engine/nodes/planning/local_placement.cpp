@@ -10,6 +10,7 @@
 #include "engine/nodes/planning/search_budget.h"
 #include "engine/placement/drivers/side_recording.h"
 #include "engine/placement/geometry/geometry_tests.h"
+#include "engine/nodes/curves/offset_family.h"
 
 #include <algorithm>
 
@@ -192,8 +193,9 @@ void g_node::offer_neighbours(node_list &candidates) {
         connection.refile_value_node(candidates);
         if (connection.type != GRX_PARAMETER_LINK)
             refile_node(far_body(*end), candidates);
+        if (is_in_offset_family(*end->far_node()))
+            refile_with_offsets(end->far_node()->offset_base(), candidates);
     }
-    // not handled yet: the offset family of a far node
     if (is_parametric_or_spline() && !curve_has_dependence())
         propagate_to_rigid_body(*source_node(), candidates);
 }
@@ -236,9 +238,10 @@ g_node *refile_node(g_node *geometry, node_list &candidates) {
 }
 
 void refile_with_offsets(g_node *geometry, node_list &candidates) {
-    // not handled yet: the offsets of the geometry
-    if (geometry->status != RESOLVED && geometry->owner() != &candidates)
-        refile_node(geometry, candidates);
+    const ptr_stack<g_node> family = collect_with_offsets(*geometry);
+    for (g_node *member : family.top_down())
+        if (member->status != RESOLVED && member->owner() != &candidates)
+            refile_node(member, candidates);
 }
 
 } // namespace sketch_solver

@@ -125,6 +125,8 @@ private:
         hub_dependents(geometry_, end, dependents);
         if (any_waiting(dependents))
             return READINESS_FAR_WAITING;
+        if (geometry_.is_offset())
+            return is_waiting(*geometry_.offset_base()) ? READINESS_FAR_WAITING : READINESS_READY;
         return connection.freedoms_taken == geometry_.freedoms ? READINESS_AT_ONCE : READINESS_READY;
     }
 

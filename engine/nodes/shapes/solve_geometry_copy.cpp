@@ -1,6 +1,7 @@
 #include "engine/nodes/shapes/solve_geometry_copy.h"
 
 #include "engine/placement/geometry/kind_freedoms.h"
+#include "engine/curves/offset_shape.h"
 
 namespace sketch_solver {
 
@@ -9,15 +10,31 @@ solve_geometry_copy::solve_geometry_copy() : solve_geometry(GRX_AUXILIARY) {}
 solve_geometry_copy::solve_geometry_copy(const solve_geometry &original)
     : solve_geometry(original), source(&original.source_geometry()) {
     detached = true;
+    keep_motion_of(original);
 }
 
 solve_geometry_copy::solve_geometry_copy(const solve_geometry_copy &original)
-    : solve_geometry(original), source(original.source) {}
+    : solve_geometry(original), source(original.source) {
+    keep_motion_of(original);
+}
 
 void solve_geometry_copy::assign(const solve_geometry &original) {
     assign_from(original);
     source = &original.source_geometry();
     detached = true;
+    keep_motion_of(original);
+}
+
+/// The copy of an offset starts with the motion of its base, but the copy of such a copy with that one's own.
+void solve_geometry_copy::keep_motion_of(const solve_geometry &original) {
+    if (is_offset_kind(kind) && &original != source)
+        transforms = static_cast<const solve_geometry_copy &>(original).transforms;
+}
+
+solve_geometry_copy solve_geometry_copy::shown_base() const {
+    solve_geometry_copy base(source->underlying_geometry());
+    base.transforms = transforms;
+    return base;
 }
 
 const solve_geometry &solve_geometry_copy::underlying_geometry() const {
@@ -45,6 +62,8 @@ double solve_geometry_copy::circle_radius(bool current) const {
 }
 
 vector2 solve_geometry_copy::position(bool current) const {
+    if (kind == GRX_OFFSET_OF_CURVE)
+        return base_position(current);
     return mapped_point(source->position(false), current);
 }
 
@@ -74,7 +93,8 @@ curve_values solve_geometry_copy::evaluate(double parameter, bool current) const
     // An ellipse may have been resized as well as moved.
     if (kind == GRX_ELLIPSE)
         return solve_geometry::evaluate(parameter, current);
-    // not handled yet: an offset curve whose distance has changed is shown at its raw distance
+    if (is_offset_kind(kind))
+        return offset_point_and_derivatives(shown_base(), parameter, offset_distance(current), current);
     return mapped_values(source->evaluate(parameter, false), current);
 }
 
@@ -84,7 +104,10 @@ vector2 solve_geometry_copy::curve_direction(bool current) const {
 
 curve_discontinuity solve_geometry_copy::discontinuity_data(int index, discontinuity_side side,
                                                             bool current) const {
-    const curve_discontinuity raw = source->discontinuity_data(index, side, false);
+    curve_discontinuity raw = source->discontinuity_data(index, side, false);
+    if (is_offset_kind(kind))
+        raw.values.point += (offset_distance(current) - offset_distance(false)) *
+                            unit_vector(source->underlying_geometry().discontinuity_data(index, side, false).values.first).perpendicular();
     return {raw.parameter, mapped_values(raw.values, current)};
 }
 
@@ -103,8 +126,9 @@ void solve_geometry_copy::set_control_point_weight(int index, double weight) {
 void solve_geometry_copy::set_offset_distance(double value) { editable_source().set_offset_distance(value); }
 
 vector2 solve_geometry_copy::offset_vector(double parameter, bool current) const {
-    const vector2 raw = source->offset_vector(parameter, false);
-    return maps(current) ? map_direction(raw) : raw;
+    if (!is_offset_kind(kind))
+        return source->offset_vector(parameter, current);
+    return evaluate(parameter, current).point - shown_base().evaluate(parameter, current).point;
 }
 
 // ---- Patterns ----

@@ -73,6 +73,9 @@ public:
     }
 
 private:
+    void keep_motion_of(const solve_geometry &original);
+    /// Of an offset: its underlying curve, moved as this copy is.
+    solve_geometry_copy shown_base() const;
     solve_geometry &editable_source() { return const_cast<solve_geometry &>(*source); }
 
     const solve_geometry *source = nullptr;

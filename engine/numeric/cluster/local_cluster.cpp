@@ -6,6 +6,7 @@
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/placement/geometry/kind_freedoms.h"
+#include "engine/nodes/curves/offset_family.h"
 
 #include <algorithm>
 #include <utility>
@@ -15,7 +16,7 @@ namespace sketch_solver {
 namespace {
 
 /// What a walk has gathered, each in the order of finding.
-// not handled yet: offsets, variables and application equations
+// not handled yet: offsets, which are left to the whole cluster; variables and application equations
 struct local_walk {
     visited_set<g_node> members;
     visited_set<g_node> referred;
@@ -181,7 +182,7 @@ private:
             walk.referred.insert(&geometry);
             return on_entry::turn_back;
         }
-        if (!walk.members.insert(&geometry))
+        if (geometry.is_offset() || has_unresolved_offset(geometry) || has_held_offset(geometry) || !walk.members.insert(&geometry))
             return on_entry::fail;
 
         row_budget budget{row_limit(geometry), step.rows, step.arrival == nullptr, geometry.has_direction()};

@@ -2,6 +2,7 @@
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/analysis/over_definition.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/nodes/planning/refiling.h"
 
 #include <algorithm>
 
@@ -70,7 +71,9 @@ void numeric_cluster::mark_resolved(node_list &resolved_list, node_list &work_li
     }
     for (connector *connection : computed)
         connection->refile_outside(*this, work_list);
-    // not handled yet: refiling the offsets of member curves
+    for (const member_record &record : members)
+        if (record.node->is_offset())
+            refile_with_offsets(record.node->offset_base(), work_list);
 
     // Every stage of the iteration builds its own equations.
     clear_equations();

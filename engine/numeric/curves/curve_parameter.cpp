@@ -152,17 +152,4 @@ void curve_parameter::leave_corner(discontinuity_side side) {
     changed = true;
 }
 
-vector2 third_derivative(const solve_geometry &curve, double t) {
-    if (curve.kind == GRX_ELLIPSE)
-        return -curve.evaluate(t).first;
-    constexpr double share_of_segment = 1e-6;
-    const std::optional<parameter_segment> segment = domain_of(curve).locate(t);
-    if (!segment)
-        return {};
-    // Towards the middle of the segment, so as to meet no break.
-    const double middle = 0.5 * (segment->lower.value + segment->upper.value);
-    const double step = std::copysign(share_of_segment * (segment->upper.value - middle), middle - t);
-    return (curve.evaluate(t + 2.0 * step).second - curve.evaluate(t + step).second) / step;
-}
-
 } // namespace sketch_solver

@@ -74,7 +74,4 @@ private:
     int failure_count = 0;
 };
 
-/// The third derivative of an ellipse or a curve by its parameter; of the latter from differences.
-vector2 third_derivative(const solve_geometry &curve, double t);
-
 } // namespace sketch_solver

@@ -6,6 +6,7 @@
 #include "engine/numeric/curves/curve_parameter.h"
 #include "engine/numeric/linear/jet.h"
 #include "engine/placement/geometry/kind_freedoms.h"
+#include "engine/curves/curve_frame.h"
 
 namespace sketch_solver {
 
@@ -30,7 +31,7 @@ public:
 
     moving_geometry(const row_end &end, std::size_t first_variable)
         : shape(*end.node->shape), parameter(end.parameter),
-          pivot(numeric_cluster::vars_of(end.node)->reference_point), first(first_variable) {}
+          pivot(pivot_of(*end.node)), first(first_variable) {}
 
     const solve_geometry &shape;
     const curve_parameter *const parameter;
@@ -82,6 +83,12 @@ public:
     }
 
 private:
+    /// An offset turns with its base, whose pivot travels with every step.
+    static vector2 pivot_of(const g_node &geometry) {
+        const g_node *base = const_cast<g_node &>(geometry).offset_base();
+        return numeric_cluster::vars_of(base->cluster_record ? base : &geometry)->reference_point;
+    }
+
     Number change(int component) const {
         return Number::variable(first + static_cast<std::size_t>(component));
     }
@@ -113,10 +120,8 @@ private:
 
     void move_to_offset(curve_place &on_base, const solve_geometry &base) const {
         const curve_values at = shape.evaluate(parameter->value);
-        const vector normal = on_base.tangent.perpendicular();
-        const double side = dot(shape.offset_vector(parameter->value), normal.value()) < 0.0 ? -1.0 : 1.0;
-        const double distance = dot(at.point - on_base.point.value(), normal.value());
-        on_base.point = on_base.point + (distance + side * change(kind_freedoms(base))) * normal;
+        const Number distance = shape.offset_distance() + change(kind_freedoms(base));
+        on_base.point = on_base.point + distance * on_base.tangent.perpendicular();
         // Beyond the centre of curvature an offset runs against its base.
         if (dot(at.first, on_base.tangent.value()) < 0.0)
             on_base.tangent = -1.0 * on_base.tangent;

@@ -21,6 +21,7 @@ enum class equation_kind {
     symmetry_spoke = 6,
     contact_point = 8,
     point_distance = 9,
+    same_geometry = 17,
     curve_distance = 10,
     curve_contact_point = 11,
     curve_pair_contact_point = 12,

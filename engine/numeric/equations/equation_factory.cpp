@@ -14,6 +14,7 @@
 #include "engine/numeric/equations/radius_equation.h"
 #include "engine/numeric/equations/symmetry_spoke_equation.h"
 #include "engine/placement/geometry/geometry_tests.h"
+#include "engine/numeric/equations/signed_distance_equations.h"
 
 #include <algorithm>
 
@@ -32,10 +33,12 @@ bool is_fixed_link(const d_node &connection) {
 }
 
 bool is_handled(const d_node &connection) {
-    // not handled yet: patterns, shared parameters, offset families, directed distances, values in variables
-    if (connection.value_end || connection.type == GRX_NORMAL || connection.has_flag(D_OFFSET_FAMILY) ||
+    // not handled yet: patterns, shared parameters, directed distances, values in variables
+    if (connection.value_end || connection.type == GRX_NORMAL ||
         connection.distance_direction().is_directed())
         return false;
+    if (connection.has_flag(D_OFFSET_FAMILY))
+        return true;
     if (const hub_node *hub = connection.hub_of())
         return connection.type != GRX_PATTERN_SPOKE && has_equations(*hub->end_1_geometry()) &&
                has_equations(*hub->end_2_geometry()) && has_equations(*hub->third_geometry());
@@ -85,7 +88,9 @@ bool equation_factory::serve(const constraint_record &record) {
         return false;
     if (connection->hub_of())
         return serve_hub(*connection, *list);
-    if (!is_left_to_shared_unknowns(*connection))
+    if (connection->has_flag(D_OFFSET_FAMILY))
+        count_rows(new same_geometry_equation(cluster.rows, *connection, *list));
+    else if (!is_left_to_shared_unknowns(*connection))
         count_rows(create_equation(*connection, *list));
     return true;
 }

@@ -4,8 +4,29 @@
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/equations/derivative_transfer.h"
 #include "engine/numeric/linear/dense_matrix.h"
+#include "engine/placement/geometry/kind_freedoms.h"
 
 namespace sketch_solver {
+
+void same_geometry_equation::add_residuals(dense_vector &residuals) {
+    const double gap = connection.second_end_node()->shape->offset_distance() -
+                       connection.first_end_node()->shape->offset_distance();
+    residuals[first_row] = recorded_sign(*connection.access) * gap - required_distance();
+}
+
+void same_geometry_equation::add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) {
+    const auto add_end = [&](const g_node &end, double derivative) {
+        if (!end.is_offset())
+            return;
+        row_geometry offset(cluster, end);
+        offset.derivative[kind_freedoms(end.shape->underlying_geometry())] = derivative;
+        add_record_row(jacobian, step_bounds, first_row, offset);
+    };
+    const double sign = recorded_sign(*connection.access);
+    add_end(*connection.first_end_node(), -sign);
+    add_end(*connection.second_end_node(), sign);
+    add_shared_distance_column(cluster, connection, jacobian, first_row);
+}
 
 vector2 point_distance_equation::measuring_direction() const {
     return recorded_sign(*connection.measuring_access()) * line.shape->line_direction();

@@ -5,7 +5,19 @@
 
 namespace sketch_solver {
 
-// not handled yet: same_geometry_equation, the distance between two offsets of one curve
+/// A distance or contact between a curve and its offset, or two offsets of one curve: the difference of their
+/// offset distances, with the sign that was drawn.
+class same_geometry_equation final : public dimension_equation {
+public:
+    same_geometry_equation(int row, d_node &dimension, equation_list &list)
+        : dimension_equation(row, dimension, list, 1) {}
+
+    equation_kind kind() const override { return equation_kind::same_geometry; }
+    void add_residuals(dense_vector &residuals) override;
+    void add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) override;
+    /// The row is linear.
+    void add_second_derivatives(sparse_matrix &, dense_vector &, int, double) override {}
+};
 
 /// The distance of two points that lie on one line, measured along that line. Unlike a length it keeps
 /// the points in their order, and stays regular where they meet.

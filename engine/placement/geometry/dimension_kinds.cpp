@@ -32,13 +32,17 @@ bool two_kinds_allowed(dimension_type_code type, const solve_geometry &first, co
     case GRX_COINCIDENT:
         return !has_value && (lower == GRX_POINT || same_offset_base(first, second) ||
                               (are_like_kinds(lower, higher) && !is_offset_kind(lower)));
-    case GRX_TANGENT:
     case GRX_NORMAL:
+        // A curve runs parallel to its offsets.
+        if (same_offset_base(first, second))
+            return false;
+        [[fallthrough]];
+    case GRX_TANGENT:
         return is_curved_kind(higher) && lower != GRX_POINT;
     case GRX_EQUAL_RADIUS:
         return is_circular_kind(lower) && is_circular_kind(higher);
     case GRX_DEPENDENCE:
-        return first.kind == GRX_PARAMETRIC || first.kind == GRX_SPLINE;
+        return (first.kind == GRX_PARAMETRIC || first.kind == GRX_SPLINE) && !same_offset_base(first, second);
     case GRX_EQUAL_MAJOR_RADIUS:
     case GRX_EQUAL_MINOR_RADIUS:
         return lower == GRX_ELLIPSE && higher == GRX_ELLIPSE;

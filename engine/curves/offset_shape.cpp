@@ -1,0 +1,129 @@
+#include "engine/curves/offset_shape.h"
+
+#include "engine/base/callback_dispatch.h"
+#include "engine/base/resolution_context.h"
+#include "engine/curves/curve_frame.h"
+
+#include <cmath>
+
+namespace sketch_solver {
+namespace {
+
+/// Where a curve stands still for a moment, as at a doubled control point, it leaves along its second
+/// derivative and arrives against it. Zero when that vanishes too.
+vector2 normal_at(const curve_point &at, bool arrives) {
+    if (at.has_tangent())
+        return unit_vector(at.first).perpendicular();
+    if (!(at.second.length() >= epsilon))
+        return {};
+    return unit_vector(arrives ? -at.second : at.second).perpendicular();
+}
+
+bool is_end_of(const solve_geometry &curve, const curve_point &at) {
+    return !at.has_tangent() && curve.is_bounded() && at.parameter >= curve.parameter_limits().upper;
+}
+
+curve_values displaced(const curve_point &at, vector2 third, double distance, bool arrives) {
+    if (!at.has_tangent())
+        return {at.point + distance * normal_at(at, arrives), at.first, at.second};
+    const curve_frame frame(at);
+    const double acceleration = dot(frame.tangent, at.second);
+    const double its_rate = dot(frame.tangent_rate, at.second) + dot(frame.tangent, third);
+    const vector2 tangent_bend =
+        (third - its_rate * frame.tangent - 2.0 * acceleration * frame.tangent_rate) / frame.speed;
+    return {frame.offset_point(distance), frame.offset_rate(distance),
+            at.second + distance * tangent_bend.perpendicular()};
+}
+
+double with_sign_of(offset_side side, double distance) {
+    return side == GRX_OFFSET_LEFT || side == GRX_OFFSET_INSIDE ? -distance : distance;
+}
+
+} // namespace
+
+curve_values offset_point_and_derivatives(const solve_geometry &base, double t, double distance,
+                                          bool current) {
+    const curve_point at(base, t, current);
+    return displaced(at, third_derivative(base, t, current), distance, is_end_of(base, at));
+}
+
+offset_shape::offset_shape(void *application, const solve_geometry &parent_shape)
+    : solve_geometry(application,
+                     parent_shape.underlying_geometry().kind == GRX_ELLIPSE ? GRX_OFFSET_OF_ELLIPSE
+                                                                            : GRX_OFFSET_OF_CURVE,
+                     false),
+      parent(parent_shape), base(parent_shape.underlying_geometry()) {}
+
+const offset_shape *offset_shape::parent_offset() const {
+    return &parent == &base ? nullptr : static_cast<const offset_shape *>(&parent);
+}
+
+bool offset_shape::is_within(double limit) const {
+    return std::abs(offset_distance()) <= limit && base.is_within(limit);
+}
+
+bool offset_shape::radii_unchanged() const {
+    const double change = transforms[FIRST_TRANSFORM].offset_1 - transforms[THIRD_TRANSFORM].offset_1;
+    return base.radii_unchanged() && std::abs(change) < linear_resolution();
+}
+
+curve_values offset_shape::evaluate(double parameter, bool current) const {
+    return offset_point_and_derivatives(base, parameter, offset_distance(current), current);
+}
+
+curve_discontinuity offset_shape::discontinuity_data(int index, discontinuity_side from, bool current) const {
+    const auto [t, values] = base.discontinuity_data(index, from, current);
+    const bool arrives = from == GRX_DS_LOWER;
+    const vector2 third = third_derivative(base, arrives ? t - 2.0 * parameter_tolerance() : t, current);
+    return {t, displaced({t, values}, third, offset_distance(current), arrives)};
+}
+
+double offset_shape::offset_distance(bool current) const {
+    double raw = 0.0;
+    for (const offset_shape *step = this; step; step = step->parent_offset())
+        raw += step->raw_gap;
+    return mapped_radius_1(raw, current);
+}
+
+vector2 offset_shape::offset_vector(double parameter, bool current) const {
+    const curve_point at(base, parameter, current);
+    return offset_distance(current) * normal_at(at, is_end_of(base, at));
+}
+
+// ---- Exchange with the application ----
+
+double offset_shape::application_distance_from_parent() const {
+    const offset_side answer = frustum::offset_orientation(application_geometry, parent.application_geometry);
+    return with_sign_of(answer, frustum::offset_distance(application_geometry, parent.application_geometry));
+}
+
+void offset_shape::read_from_application() {
+    side = frustum::offset_orientation(application_geometry, parent.application_geometry);
+    raw_gap = with_sign_of(side, frustum::offset_distance(application_geometry, parent.application_geometry));
+}
+
+void offset_shape::offset_change(bool parent_moved) const {
+    const double own_change = current_transform().offset_1;
+    const double parent_change = parent_offset() ? parent.current_transform().offset_1 : 0.0;
+    int changes = parent_moved || std::abs(parent_change) >= epsilon ? OFFSET_PARENT_CHANGED : 0;
+    if (std::abs(own_change - parent_change) >= epsilon)
+        changes |= OFFSET_CHANGED_DISTANCE;
+    if (changes != 0)
+        report_offset(changes);
+}
+
+void offset_shape::report_offset(int changes) const {
+    // Without the sums over the chain, whose rounding would change a distance that has stayed.
+    const double parent_change = parent_offset() ? parent.current_transform().offset_1 : 0.0;
+    const double gap = raw_gap + (current_transform().offset_1 - parent_change);
+    const bool is_left = gap < -linear_resolution();
+    if (is_left != (raw_gap < -linear_resolution()))
+        changes |= OFFSET_CHANGED_SIDE;
+    const offset_side solved = kind == GRX_OFFSET_OF_ELLIPSE
+                                   ? (is_left ? GRX_OFFSET_INSIDE : GRX_OFFSET_OUTSIDE)
+                                   : (is_left ? GRX_OFFSET_LEFT : GRX_OFFSET_RIGHT);
+    frustum::update_offset_data(application_geometry, parent.application_geometry, solved, std::abs(gap),
+                                changes);
+}
+
+} // namespace sketch_solver
