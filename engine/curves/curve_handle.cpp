@@ -38,7 +38,7 @@ std::optional<vector2> curve_handle::place_of(vector2 position) const {
     if (curve->kind == GRX_ELLIPSE)
         return vector2{ellipse_angle_of(*curve, position - curve->ellipse_centre()), 0.0};
     if (curve->kind == GRX_OFFSET_OF_ELLIPSE)
-        return vector2{ellipse_foot_start(position, *curve), 0.0};
+        return vector2{offset_ellipse_foot_angle(position, *curve), 0.0};
     return std::nullopt;
 }
 

@@ -94,6 +94,15 @@ double ellipse_foot_start(vector2 point, const solve_geometry &curve) {
     return ahead < 0.0 ? angle + half_turn : angle;
 }
 
+double offset_ellipse_foot_angle(vector2 point, const solve_geometry &offset) {
+    const auto gap_at = [&](double angle) { return (offset.evaluate(angle).point - point).length(); };
+    double nearest = ellipse_foot_start(point, offset);
+    for (const double angle : ellipse_normal_angles(point, offset.underlying_geometry()))
+        if (gap_at(angle) < gap_at(nearest) - linear_resolution())
+            nearest = reduce_to_full_turn(angle);
+    return nearest;
+}
+
 vector2 ellipse_foot_point(vector2 point, const solve_geometry &ellipse) {
     return ellipse.evaluate(ellipse_foot_start(point, ellipse)).point;
 }

@@ -13,6 +13,8 @@ using ellipse_angles = small_array<double, 4>;
 /// The nearest foot of `point`, in [0, 2 pi). Of two equally near ones the one on the positive side of the
 /// axis; for the centre, the one further right or, failing that, further up.
 double ellipse_foot_start(vector2 point, const solve_geometry &ellipse);
+/// The same for the offset of an ellipse, on which another foot may be nearer where it has crossed an axis.
+double offset_ellipse_foot_angle(vector2 point, const solve_geometry &offset);
 vector2 ellipse_foot_point(vector2 point, const solve_geometry &ellipse);
 double ellipse_distance(vector2 point, const solve_geometry &ellipse);
 /// Positive outside.

@@ -59,7 +59,10 @@ const offset_shape *offset_shape::parent_offset() const {
 }
 
 bool offset_shape::is_within(double limit) const {
-    return std::abs(offset_distance()) <= limit && base.is_within(limit);
+    // An ellipse that is flat, or inside out, has no outside.
+    const bool has_sides =
+        base.kind != GRX_ELLIPSE || std::min(base.ellipse_major_radius(), base.ellipse_minor_radius()) > 0.0;
+    return has_sides && std::abs(offset_distance()) <= limit && base.is_within(limit);
 }
 
 bool offset_shape::radii_unchanged() const {

@@ -10,10 +10,10 @@
 #include "engine/graph/value_linked_d_nodes.h"
 #include "engine/graph/values/dimension_item.h"
 #include "engine/interface/dimension_system_impl.h"
-#include "engine/nodes/sets/scalable_set_node.h"
-#include "engine/placement/geometry/dimension_kinds.h"
 #include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/curves/offset_g_node.h"
+#include "engine/nodes/sets/scalable_set_node.h"
+#include "engine/placement/geometry/dimension_kinds.h"
 
 namespace sketch_solver {
 namespace {

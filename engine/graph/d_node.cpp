@@ -6,11 +6,11 @@
 #include "engine/graph/graph_contents.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
+#include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/placement/geometry/dimension_measures.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/placement/sides/side_codes.h"
-#include "engine/nodes/curves/offset_family.h"
 
 #include <algorithm>
 #include <cmath>

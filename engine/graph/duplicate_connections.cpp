@@ -5,11 +5,11 @@
 #include "engine/graph/p_node.h"
 #include "engine/graph/symmetry_queries.h"
 #include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/g_node/group_links.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_tests.h"
-#include "engine/nodes/curves/offset_family.h"
 
 #include <algorithm>
 #include <utility>
@@ -52,8 +52,9 @@ bool offsets_keep_relation(const d_node &relation, const g_node &first, const g_
 /// A shared distance that makes one end an offset of the other. With a point at either end nothing follows.
 bool is_shared_offset(const link_end &end) {
     const g_node &near = *end.owner_node(), &far = *end.far_node();
-    return end.is_enabled() && end.dimension()->is_shared_distance() && (near.same_class_for_kind(far) || same_offset_base(near, far)) &&
-           !near.is_point() && !far.is_point();
+    return end.is_enabled() && end.dimension()->is_shared_distance() &&
+           (near.same_class_for_kind(far) || same_offset_base(near, far)) && !near.is_point() &&
+           !far.is_point();
 }
 
 /// Goes from pair to pair of geometries that stand to each other as the ends of the subject do.

@@ -65,8 +65,9 @@ public:
     /// Adds a geometry of the kind that `g_identify` answers. Without an application pointer it has no shape,
     /// and takes no dimension.
     g_node *add_g(void *application);
-    /// Adds a curve at a constant distance from `parent`, which is an ellipse, a parametric curve, a spline or
-    /// an offset, and in no set; else null. The offset is erased with its parent, and neither can join a set.
+    /// Adds a curve at a constant distance from `parent`, which is an ellipse, a parametric curve, a spline
+    /// or an offset, and in no set; else null. The offset is erased with its parent, and neither can join a
+    /// set.
     g_node *add_offset_g(void *application, g_node *parent);
     /// Adds a dimension of the type that `dimension_type` answers; null when it cannot join such geometries.
     d_node *add_d(void *application, g_node *g1, g_node *g2);

@@ -7,9 +7,9 @@
 #include "tests/support/measures.h"
 #include "tests/support/random_construction.h"
 #include "tests/support/sketch_curves.h"
+#include "tests/support/sketch_offsets.h"
 #include "tests/support/sketch_words.h"
 #include "tests/support/track.h"
-#include "tests/support/sketch_offsets.h"
 
 #include <charconv>
 #include <cmath>
@@ -67,12 +67,15 @@ bool is_plausible(const dimension &d) {
     case GRX_CONCENTRIC:
         return all_are(GRX_POINT, GRX_CIRCLE, GRX_ELLIPSE);
     case GRX_COINCIDENT:
-        return first == GRX_POINT || last == GRX_POINT || first == last || gap_within_family(*d.ends[0], *d.ends[1]);
+        return first == GRX_POINT || last == GRX_POINT || first == last ||
+               gap_within_family(*d.ends[0], *d.ends[1]);
     case GRX_IDENTICAL:
         return first == last;
     case GRX_TANGENT:
     case GRX_NORMAL:
-        return all_are(GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE, GRX_OFFSET_OF_CURVE, GRX_OFFSET_OF_ELLIPSE, GRX_PARAMETRIC) && !all_are(GRX_LINE);
+        return all_are(GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE, GRX_OFFSET_OF_CURVE, GRX_OFFSET_OF_ELLIPSE,
+                       GRX_PARAMETRIC) &&
+               !all_are(GRX_LINE);
     case GRX_RADIUS:
     case GRX_EQUAL_RADIUS:
         return all_are(GRX_CIRCLE);
@@ -90,7 +93,8 @@ bool is_plausible(const dimension &d) {
 
 class session_writer {
 public:
-    explicit session_writer(unsigned seed) : random(seed), has_sets(seed % 3 == 0), has_offsets(seed % 11 == 7) {}
+    explicit session_writer(unsigned seed)
+        : random(seed), has_sets(seed % 3 == 0), has_offsets(seed % 11 == 7) {}
 
     std::vector<std::string> write() {
         write_settings();
@@ -187,7 +191,8 @@ private:
 
     figure drawn_for(figure shape) {
         if (is_offset(shape) && start != start_kind::intended)
-            shape.offset = start == start_kind::far ? any_offset_distance() : shape.offset * random.between(0.8, 1.2);
+            shape.offset =
+                start == start_kind::far ? any_offset_distance() : shape.offset * random.between(0.8, 1.2);
         if (is_offset(shape))
             return shape;
         const vector2 intended = shape.position;
@@ -223,13 +228,14 @@ private:
         if (parent && (!is_curve(*parent) || random.one_in(4)))
             parent = nullptr;
         geometry &added = geometries.emplace_back();
-        static_cast<figure &>(added) = parent ? offset_of(*parent, any_offset_distance()) : any_figure(random.pick(kinds));
+        static_cast<figure &>(added) =
+            parent ? offset_of(*parent, any_offset_distance()) : any_figure(random.pick(kinds));
         added.name = "g" + std::to_string(geometries.size());
         const bool is_held = random.one_in(held_odds);
         const figure drawn = is_held && !is_mischief() ? figure(added) : drawn_for(added);
         const char *hold = random.one_in(4) ? " frozen" : " fixed";
-        say(std::string(word_for(geometry_words, added.kind)) + ' ' + added.name + (parent ? ' ' + parent->name : "") + text_of(drawn) +
-            (is_held ? hold : ""));
+        say(std::string(word_for(geometry_words, added.kind)) + ' ' + added.name +
+            (parent ? ' ' + parent->name : "") + text_of(drawn) + (is_held ? hold : ""));
     }
 
     std::string any_set() { return " s" + std::to_string(1 + random.below(set_count)); }
@@ -321,10 +327,12 @@ private:
         else if (added.direction_kind == GRX_FIXED_DIRECTION)
             say("along " + added.name + text_of(added.direction));
         for (const geometry *end : added.ends)
-            if (added.ends.size() == 2 && end->kind != GRX_POINT && (random.one_in(8) || (end->kind == GRX_OFFSET_OF_ELLIPSE && !is_mischief())))
+            if (added.ends.size() == 2 && end->kind != GRX_POINT &&
+                (random.one_in(8) || (end->kind == GRX_OFFSET_OF_ELLIPSE && !is_mischief())))
                 say("help " + added.name + ' ' + end->name +
                     (takes_help_parameter(*end) ? text_of(0.25 * grid_step(9)) : text_of(any_place())) +
-                    (end->kind != GRX_CIRCLE && added.direction_kind == GRX_NOT_DIRECTED && random.one_in(is_offset(*end) ? 8 : 2)
+                    (end->kind != GRX_CIRCLE && added.direction_kind == GRX_NOT_DIRECTED &&
+                             random.one_in(is_offset(*end) ? 8 : 2)
                          ? " fixed"
                          : ""));
     }

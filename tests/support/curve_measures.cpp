@@ -1,7 +1,7 @@
 #include "tests/support/curve_measures.h"
 
-#include "tests/support/track.h"
 #include "tests/support/sketch_offsets.h"
+#include "tests/support/track.h"
 
 #include <algorithm>
 #include <cmath>

@@ -8,9 +8,9 @@
 #include "tests/support/curve_measures.h"
 #include "tests/support/sketch_curves.h"
 #include "tests/support/sketch_dependences.h"
+#include "tests/support/sketch_offsets.h"
 #include "tests/support/sketch_sets.h"
 #include "tests/support/track.h"
-#include "tests/support/sketch_offsets.h"
 
 namespace sketch_solver::test {
 
@@ -107,7 +107,8 @@ double angle_between(double a, double b) { return std::abs(std::remainder(a - b,
 
 bool figure::is_finite() const {
     return position.is_finite() && direction.is_finite() && std::isfinite(radius) &&
-           std::isfinite(minor_radius) && std::isfinite(offset) && std::ranges::all_of(control_points, &vector2::is_finite);
+           std::isfinite(minor_radius) && std::isfinite(offset) &&
+           std::ranges::all_of(control_points, &vector2::is_finite);
 }
 
 std::vector<double> figure::numbers() const {

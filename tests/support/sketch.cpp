@@ -3,8 +3,8 @@
 #include "tests/support/measures.h"
 #include "tests/support/sketch_curves.h"
 #include "tests/support/sketch_dependences.h"
-#include "tests/support/sketch_sets.h"
 #include "tests/support/sketch_offsets.h"
+#include "tests/support/sketch_sets.h"
 
 #include <algorithm>
 #include <cmath>
@@ -204,7 +204,8 @@ geometry &sketch::add(const figure &drawn, std::string name) {
     geometry &added = geometries_.emplace_back();
     static_cast<figure &>(added) = drawn;
     added.name = name.empty() ? "g" + std::to_string(geometries_.size()) : std::move(name);
-    added.handle = added.parent ? engine_->add_offset_g(&added, added.parent->handle) : engine_->add_g(&added);
+    added.handle =
+        added.parent ? engine_->add_offset_g(&added, added.parent->handle) : engine_->add_g(&added);
     added.erased = !added.handle;
     return added;
 }

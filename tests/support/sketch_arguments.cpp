@@ -1,8 +1,8 @@
 #include "tests/support/sketch_arguments.h"
 
+#include "tests/support/sketch_offsets.h"
 #include "tests/support/sketch_words.h"
 #include "tests/support/track.h"
-#include "tests/support/sketch_offsets.h"
 
 #include <cstdio>
 #include <cstdlib>

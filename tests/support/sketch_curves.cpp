@@ -39,7 +39,9 @@ void evaluate_at_joint(double *t, vector2 *point, vector2 *first, vector2 *secon
 
 } // namespace
 
-bool takes_help_parameter(const figure &f) { return f.kind == GRX_OFFSET_OF_CURVE || f.kind == GRX_PARAMETRIC; }
+bool takes_help_parameter(const figure &f) {
+    return f.kind == GRX_OFFSET_OF_CURVE || f.kind == GRX_PARAMETRIC;
+}
 
 double help_parameter(const dimension &d, const geometry &curve) {
     if (const auto given = std::ranges::find(d.help, &curve, &help_point::on); given != d.help.end())

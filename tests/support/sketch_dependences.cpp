@@ -44,6 +44,12 @@ bool follows_itself(const geometry &curve) {
 track_point held_place(const help_point &help) {
     const figure &curve = *help.on;
     const track path = track_of(curve);
+    if (curve.kind == GRX_OFFSET_OF_ELLIPSE) {
+        const auto gap = [&](double t) { return (path.at(t).point - help.point).length(); };
+        const std::vector<double> feet = zeros_along(
+            path, [&](const track_point &at) { return dot(at.point - help.point, at.tangent()); });
+        return path.at(feet.empty() ? 0.0 : std::ranges::min(feet, {}, gap));
+    }
     if (curve.kind != GRX_ELLIPSE)
         return path.at(path.closed ? help.parameter : std::clamp(help.parameter, path.lower, path.upper));
     const vector2 offset = help.point - curve.position;

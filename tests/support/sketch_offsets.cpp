@@ -29,8 +29,8 @@ std::optional<double> gap_within_family(const figure &first, const figure &secon
 
 track offset_track(const figure &offset) {
     track path = track_of(base_of(offset));
-    // It keeps the derivatives of its base. Only their direction is asked for, and that is the same but for its
-    // sense, which must not jump where an offset deeper than the curvature doubles back.
+    // It keeps the derivatives of its base. Only their direction is asked for, and that is the same but for
+    // its sense, which must not jump where an offset deeper than the curvature doubles back.
     path.at = [on_base = path.at, distance = distance_from_base(offset), end = path.upper](double t) {
         track_point at = on_base(t);
         const vector2 heading = at.first != vector2{} ? at.first : t < end ? at.second : -at.second;

@@ -5,9 +5,9 @@
 #include "engine/base/enumeration_names.h"
 #include "tests/support/sketch_arguments.h"
 #include "tests/support/sketch_curves.h"
+#include "tests/support/sketch_offsets.h"
 #include "tests/support/sketch_sets.h"
 #include "tests/support/sketch_words.h"
-#include "tests/support/sketch_offsets.h"
 
 #include <algorithm>
 

@@ -42,7 +42,9 @@ void expect_failures_unmoved(sketch &drawing, const std::vector<figure> &drawn) 
         const bool has_failed = status >= G_NOT_CONSISTENT && status <= G_NOT_CONSISTENT_UNKNOWN;
         const bool must_stay = (status == G_FROZEN && !g.set) || (status == G_NOT_CHANGED && !has_surplus) ||
                                (has_failed && (g.kind == GRX_POINT || g.kind == GRX_LINE));
-        if (g != *before++ && g.is_finite() && must_stay && g.dependences.empty())
+        // The distance from a parent that is an offset itself changes with that one's.
+        const bool counts_from_offset = g.parent && g.parent->parent;
+        if (g != *before++ && g.is_finite() && must_stay && g.dependences.empty() && !counts_from_offset)
             throw sketch_error(g.name + " has moved, with the status " + std::to_string(status));
     }
 }

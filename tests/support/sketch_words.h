@@ -27,11 +27,14 @@ struct dimension_word {
     int geometry_count;
 };
 
-inline constexpr std::array<coded_word<geometry_type_code>, 7> geometry_words{{{"point", GRX_POINT},
-                                                                               {"line", GRX_LINE},
-                                                                               {"circle", GRX_CIRCLE},
-                                                                               {"ellipse", GRX_ELLIPSE},
-                                                                               {"bezier", GRX_PARAMETRIC}, {"offset", GRX_OFFSET_OF_CURVE}, {"offset", GRX_OFFSET_OF_ELLIPSE}}};
+inline constexpr std::array<coded_word<geometry_type_code>, 7> geometry_words{
+    {{"point", GRX_POINT},
+     {"line", GRX_LINE},
+     {"circle", GRX_CIRCLE},
+     {"ellipse", GRX_ELLIPSE},
+     {"bezier", GRX_PARAMETRIC},
+     {"offset", GRX_OFFSET_OF_CURVE},
+     {"offset", GRX_OFFSET_OF_ELLIPSE}}};
 
 inline constexpr std::array<coded_word<solve_mode>, 4> mode_words{
     {{"standard", GRX_STANDARD_SOLVE},

@@ -1,8 +1,8 @@
 #include "engine/interface/journal/xmit_writer.h"
 
+#include "engine/curves/offset_shape.h"
 #include "engine/graph/d_node.h"
 #include "engine/nodes/g_node/g_node.h"
-#include "engine/curves/offset_shape.h"
 
 #include <algorithm>
 

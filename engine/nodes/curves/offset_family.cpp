@@ -54,7 +54,8 @@ bool has_unresolved_offset(const g_node &geometry) {
 }
 
 bool has_held_offset(const g_node &geometry) {
-    return any_offset_below(geometry, [](const g_node &offset) { return offset.is_plainly_fixed_or_frozen(); });
+    return any_offset_below(geometry,
+                            [](const g_node &offset) { return offset.is_plainly_fixed_or_frozen(); });
 }
 
 void report_solved_offsets(const g_node &base) {

@@ -5,10 +5,10 @@
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/p_node.h"
 #include "engine/nodes/auxiliary/shape_follower.h"
+#include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/drag/drag_record.h"
 #include "engine/nodes/splitting/split_copy_node.h"
 #include "engine/placement/geometry/geometry_order.h"
-#include "engine/nodes/curves/offset_family.h"
 
 #include <initializer_list>
 #include <optional>
@@ -36,7 +36,8 @@ void g_node::remove() {
     remove_connections_on(links);
     // The outermost first, so that none has any left of its own.
     if (!offsets.empty())
-        for (const ptr_stack<g_node> family = collect_with_offsets(*this); g_node *member : family.top_down())
+        for (const ptr_stack<g_node> family = collect_with_offsets(*this);
+             g_node * member : family.top_down())
             if (member != this)
                 member->remove();
     remove_connections_on(radius_links);

@@ -3,6 +3,7 @@
 #include "engine/base/cyclic_counter.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/graph_contents.h"
+#include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/nodes/shapes/solve_ellipse.h"
 #include "engine/nodes/shapes/solve_parametric.h"
@@ -11,7 +12,6 @@
 #include "engine/placement/geometry/geometry_extent.h"
 #include "engine/placement/geometry/geometry_moves.h"
 #include "engine/placement/geometry/solution_reports.h"
-#include "engine/nodes/curves/offset_family.h"
 
 namespace sketch_solver {
 
@@ -60,7 +60,8 @@ void hand_over_place(g_node &geometry, hand_over occasion) {
         earlier_places = std::make_unique<undo_memory<application_place>>(present);
     // What the application has moved in the meantime only has the solver's motion taken back.
     const std::optional<application_place> earlier = earlier_places->exchange(occasion, present);
-    if (earlier && (geometry.is_basic_kind() || geometry.is_circle_kind()) && leads_to(motion, present, *earlier))
+    if (earlier && (geometry.is_basic_kind() || geometry.is_circle_kind()) &&
+        leads_to(motion, present, *earlier))
         restore_application_place(shape, *earlier);
     else if (!shape.is_back_at_raw_values())
         report_solved_geometry(shape, false);

@@ -1,7 +1,7 @@
 #include "engine/nodes/g_node/identity_walks.h"
 
-#include "engine/nodes/g_node/link_walk.h"
 #include "engine/nodes/curves/offset_family.h"
+#include "engine/nodes/g_node/link_walk.h"
 
 namespace sketch_solver {
 

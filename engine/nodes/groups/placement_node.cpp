@@ -1,12 +1,12 @@
 #include "engine/nodes/groups/placement_node.h"
 
 #include "engine/graph/spreading_functors.h"
+#include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/refiling.h"
 #include "engine/placement/drivers/connection_placement.h"
 #include "engine/placement/drivers/side_recording.h"
-#include "engine/nodes/curves/offset_family.h"
 
 #include <algorithm>
 

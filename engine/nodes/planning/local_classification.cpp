@@ -2,13 +2,13 @@
 
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
+#include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/planning/curve_classification.h"
 #include "engine/nodes/planning/link_census.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/search_budget.h"
 #include "engine/numeric/cluster/local_cluster.h"
 #include "engine/placement/drivers/connection_queries.h"
-#include "engine/nodes/curves/offset_family.h"
 
 namespace sketch_solver {
 namespace {

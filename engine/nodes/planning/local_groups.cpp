@@ -2,11 +2,11 @@
 // body. The body can be placed in closed form when few enough links leave it, however many it has inside.
 
 #include "engine/nodes/auxiliary/value_node.h"
+#include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/search_budget.h"
 #include "engine/placement/drivers/connection_queries.h"
-#include "engine/nodes/curves/offset_family.h"
 
 #include <span>
 
@@ -57,7 +57,8 @@ int freedom_budget(g_node &geometry) {
 
 /// Whether the member's own links leave a chance that its group can be placed.
 bool can_be_group_member(g_node &member, group_variant variant) {
-    if (member.is_plainly_fixed_or_frozen() || member.containing_set() || has_held_offset(member) || member.curve_has_dependence())
+    if (member.is_plainly_fixed_or_frozen() || member.containing_set() || has_held_offset(member) ||
+        member.curve_has_dependence())
         return false;
     int budget = freedom_budget(member);
     for (const link_end *end : member.links.enabled()) {

@@ -5,12 +5,12 @@
 #include "engine/graph/r_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/curves/curve_dependences.h"
+#include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/refiling.h"
 #include "engine/nodes/planning/search_budget.h"
 #include "engine/placement/drivers/side_recording.h"
 #include "engine/placement/geometry/geometry_tests.h"
-#include "engine/nodes/curves/offset_family.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "engine/nodes/shapes/solve_geometry_copy.h"
 
-#include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/curves/offset_shape.h"
+#include "engine/placement/geometry/kind_freedoms.h"
 
 namespace sketch_solver {
 
@@ -106,8 +106,10 @@ curve_discontinuity solve_geometry_copy::discontinuity_data(int index, discontin
                                                             bool current) const {
     curve_discontinuity raw = source->discontinuity_data(index, side, false);
     if (is_offset_kind(kind))
-        raw.values.point += (offset_distance(current) - offset_distance(false)) *
-                            unit_vector(source->underlying_geometry().discontinuity_data(index, side, false).values.first).perpendicular();
+        raw.values.point +=
+            (offset_distance(current) - offset_distance(false)) *
+            unit_vector(source->underlying_geometry().discontinuity_data(index, side, false).values.first)
+                .perpendicular();
     return {raw.parameter, mapped_values(raw.values, current)};
 }
 

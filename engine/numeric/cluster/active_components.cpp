@@ -114,7 +114,8 @@ bool component_is_active(const numeric_cluster &cluster, g_node &member, int com
         return true;
     return std::ranges::any_of(cluster.members, [&](const member_record &record) {
         g_node &other = *record.node;
-        return (other.same_set(member) || other.source_node() == member.source_node() || other.offset_base() == &member) &&
+        return (other.same_set(member) || other.source_node() == member.source_node() ||
+                other.offset_base() == &member) &&
                own_component_is_active(other, component);
     });
 }

@@ -157,8 +157,9 @@ void anchor_rigid_motion(numeric_cluster &cluster) {
         anchor(*placed, COMPONENT_X);
         anchor(*placed, COMPONENT_Y);
     }
-    const auto directed = std::ranges::find_if(
-        cluster.members, [](const member_record &record) { return record.roles.rotation != no_component && !record.node->is_offset(); });
+    const auto directed = std::ranges::find_if(cluster.members, [](const member_record &record) {
+        return record.roles.rotation != no_component && !record.node->is_offset();
+    });
     if (directed != cluster.members.end())
         anchor(*directed, directed->roles.rotation);
 }

@@ -3,10 +3,10 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/visit_mark.h"
 #include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/placement/geometry/kind_freedoms.h"
-#include "engine/nodes/curves/offset_family.h"
 
 #include <algorithm>
 #include <utility>
@@ -182,7 +182,8 @@ private:
             walk.referred.insert(&geometry);
             return on_entry::turn_back;
         }
-        if (geometry.is_offset() || has_unresolved_offset(geometry) || has_held_offset(geometry) || !walk.members.insert(&geometry))
+        if (geometry.is_offset() || has_unresolved_offset(geometry) || has_held_offset(geometry) ||
+            !walk.members.insert(&geometry))
             return on_entry::fail;
 
         row_budget budget{row_limit(geometry), step.rows, step.arrival == nullptr, geometry.has_direction()};

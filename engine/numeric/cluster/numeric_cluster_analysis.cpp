@@ -4,6 +4,7 @@
 #include "engine/graph/visit_mark.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/curves/curve_dependences.h"
+#include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/sets/set_node.h"
 #include "engine/numeric/analysis/over_definition.h"
@@ -13,7 +14,6 @@
 #include "engine/numeric/cluster/rigid_motion_slack.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
 #include "engine/numeric/iteration/start_values.h"
-#include "engine/nodes/curves/offset_family.h"
 
 #include <algorithm>
 #include <utility>
@@ -38,7 +38,9 @@ bool is_unsolvable_dependence(const constraint_record &record) {
 bool reject(const numeric_cluster &cluster) {
     const auto is_unresolvable = [](const member_record &record) {
         const set_node *set = as_set(record.node);
-        return record.node->status == NOT_RESOLVABLE || (!record.node->is_offset() && has_held_offset(*record.node)) || (set && !set->can_join_cluster());
+        return record.node->status == NOT_RESOLVABLE ||
+               (!record.node->is_offset() && has_held_offset(*record.node)) ||
+               (set && !set->can_join_cluster());
     };
     const auto is_contradictory = [](const constraint_record &record) {
         return record.connection->is_d_node() && record.connection->state == NOT_RESOLVABLE;

@@ -1,8 +1,8 @@
 #include "engine/graph/d_node.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/planning/refiling.h"
 #include "engine/numeric/analysis/over_definition.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
-#include "engine/nodes/planning/refiling.h"
 
 #include <algorithm>
 

@@ -1,12 +1,12 @@
 #pragma once
 
 #include "engine/base/resolution_context.h"
+#include "engine/curves/curve_frame.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/curves/curve_parameter.h"
 #include "engine/numeric/linear/jet.h"
 #include "engine/placement/geometry/kind_freedoms.h"
-#include "engine/curves/curve_frame.h"
 
 namespace sketch_solver {
 
@@ -30,8 +30,8 @@ public:
     };
 
     moving_geometry(const row_end &end, std::size_t first_variable)
-        : shape(*end.node->shape), parameter(end.parameter),
-          pivot(pivot_of(*end.node)), first(first_variable) {}
+        : shape(*end.node->shape), parameter(end.parameter), pivot(pivot_of(*end.node)),
+          first(first_variable) {}
 
     const solve_geometry &shape;
     const curve_parameter *const parameter;

@@ -12,9 +12,9 @@
 #include "engine/numeric/equations/midpoint_spoke_equation.h"
 #include "engine/numeric/equations/point_distance_search.h"
 #include "engine/numeric/equations/radius_equation.h"
+#include "engine/numeric/equations/signed_distance_equations.h"
 #include "engine/numeric/equations/symmetry_spoke_equation.h"
 #include "engine/placement/geometry/geometry_tests.h"
-#include "engine/numeric/equations/signed_distance_equations.h"
 
 #include <algorithm>
 
