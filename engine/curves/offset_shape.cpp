@@ -105,20 +105,27 @@ void offset_shape::read_from_application() {
     raw_gap = with_sign_of(side, frustum::offset_distance(application_geometry, parent.application_geometry));
 }
 
-void offset_shape::offset_change(bool parent_moved) const {
-    const double own_change = current_transform().offset_1;
-    const double parent_change = parent_offset() ? parent.current_transform().offset_1 : 0.0;
-    int changes = parent_moved || std::abs(parent_change) >= epsilon ? OFFSET_PARENT_CHANGED : 0;
-    if (std::abs(own_change - parent_change) >= epsilon)
-        changes |= OFFSET_CHANGED_DISTANCE;
-    if (changes != 0)
-        report_offset(changes);
+double offset_shape::parent_change() const {
+    return parent_offset() ? parent.current_transform().offset_1 : 0.0;
 }
 
-void offset_shape::report_offset(int changes) const {
-    // Without the sums over the chain, whose rounding would change a distance that has stayed.
-    const double parent_change = parent_offset() ? parent.current_transform().offset_1 : 0.0;
-    const double gap = raw_gap + (current_transform().offset_1 - parent_change);
+/// Without the sums over the chain, whose rounding would change a distance that has stayed.
+double offset_shape::distance_from_parent() const {
+    return maps(true) ? raw_gap + (current_transform().offset_1 - parent_change()) : raw_gap;
+}
+
+int offset_shape::changes_to_report(bool base_moved) const {
+    const bool parent_changed = base_moved || std::abs(parent_change()) >= epsilon;
+    const bool distance_changed = std::abs(current_transform().offset_1 - parent_change()) >= epsilon;
+    return (parent_changed ? OFFSET_PARENT_CHANGED : 0) | (distance_changed ? OFFSET_CHANGED_DISTANCE : 0);
+}
+
+void offset_shape::offset_change(bool parent_moved) const {
+    if (const int changes = changes_to_report(parent_moved))
+        report_offset(distance_from_parent(), changes);
+}
+
+void offset_shape::report_offset(double gap, int changes) const {
     const bool is_left = gap < -linear_resolution();
     if (is_left != (raw_gap < -linear_resolution()))
         changes |= OFFSET_CHANGED_SIDE;

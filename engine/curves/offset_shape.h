@@ -49,13 +49,17 @@ public:
     void read_from_application() override;
 
     /// The signed distance from the parent, as the engine has it and as the application answers it now.
-    double distance_from_parent() const { return offset_distance() - parent.offset_distance(); }
+    double distance_from_parent() const;
     double application_distance_from_parent() const;
+    /// `offset_change_bits`, but for the side.
+    int changes_to_report(bool base_moved) const;
+    /// Hands the application the signed distance `gap` from the parent.
+    void report_offset(double gap, int changes) const;
 
 private:
     /// Null when the parent is the underlying curve.
     const offset_shape *parent_offset() const;
-    void report_offset(int changes) const;
+    double parent_change() const;
 
     const solve_geometry &parent;
     const solve_geometry &base;

@@ -48,9 +48,9 @@ void expect_structure_as_drawn(sketch &drawing) {
         for (void *d : dimensions_on[&g])
             tied.merge(geometries_of(*static_cast<dimension *>(d)));
         tied.erase(&g);
-        for (geometry &member : drawing.geometries())
-            if (!member.erased && member.set == &g)
-                tied.insert(&member);
+        for (geometry &other : drawing.geometries())
+            if (!other.erased && (other.set == &g || other.parent == &g || g.parent == &other))
+                tied.insert(&other);
         EXPECT_EQ(
             answer_of([&](int size, void **out) { return engine.get_g_of_g(g.handle, size, nullptr, out); }),
             std::multiset(tied.begin(), tied.end()))

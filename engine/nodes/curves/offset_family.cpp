@@ -1,9 +1,9 @@
 #include "engine/nodes/curves/offset_family.h"
 
+#include "engine/curves/offset_shape.h"
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/placement/geometry/kind_freedoms.h"
-#include "engine/placement/geometry/solution_reports.h"
 
 #include <algorithm>
 
@@ -32,6 +32,26 @@ bool dependants_moved(const g_node &curve) {
     return false;
 }
 
+/// An undo gives back the very number that the application had, unless it has changed that meanwhile.
+void hand_over_offset(g_node &offset, bool base_moved, hand_over occasion) {
+    const auto &shape = static_cast<const offset_shape &>(*offset.shape);
+    int changes = shape.changes_to_report(base_moved);
+    if (!offset.earlier_places && (is_undo(occasion) || changes == 0))
+        return;
+
+    const application_place present{{}, {}, shape.application_distance_from_parent()};
+    if (!offset.earlier_places)
+        offset.earlier_places = std::make_unique<undo_memory<application_place>>(present);
+    double gap = shape.distance_from_parent();
+    if (const std::optional<application_place> earlier = offset.earlier_places->exchange(occasion, present);
+        earlier && std::abs(earlier->radius - gap) < linear_resolution()) {
+        gap = earlier->radius;
+        changes |= gap != present.radius ? OFFSET_CHANGED_DISTANCE : 0;
+    }
+    if (changes != 0)
+        shape.report_offset(gap, changes);
+}
+
 } // namespace
 
 ptr_stack<g_node> collect_with_offsets(const g_node &geometry) {
@@ -58,11 +78,11 @@ bool has_held_offset(const g_node &geometry) {
                             [](const g_node &offset) { return offset.is_plainly_fixed_or_frozen(); });
 }
 
-void report_solved_offsets(const g_node &base) {
+void report_solved_offsets(const g_node &base, hand_over occasion) {
     const bool moved = dependants_moved(base);
-    for (const g_node *member : collect_with_offsets(base))
+    for (g_node *member : collect_with_offsets(base))
         if (member != &base)
-            report_solved_geometry(*member->shape, moved);
+            hand_over_offset(*member, moved, occasion);
 }
 
 } // namespace sketch_solver

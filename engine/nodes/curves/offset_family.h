@@ -7,6 +7,7 @@
 // graph only after all its offsets, or in one cluster with them.
 
 #include "engine/base/ptr_stack.h"
+#include "engine/base/undo_memory.h"
 
 namespace sketch_solver {
 
@@ -25,6 +26,6 @@ bool has_unresolved_offset(const g_node &geometry);
 bool has_held_offset(const g_node &geometry);
 
 /// Tells the application of the offsets of `base` that the solution has changed or moved.
-void report_solved_offsets(const g_node &base);
+void report_solved_offsets(const g_node &base, hand_over occasion);
 
 } // namespace sketch_solver

@@ -99,7 +99,7 @@ void g_node::refresh_identity_group(hand_over occasion) {
         return;
     hand_over_place(*this, occasion);
     if (!offsets.empty())
-        report_solved_offsets(*this);
+        report_solved_offsets(*this, occasion);
 }
 
 void g_node::refresh_after_solve() {
