@@ -222,8 +222,7 @@ void QEBQZConstraintManager::ErasedNode(node_type, void *node, void *application
 
 void QEBQZConstraintManager::Regenerate(QEBQZGeometry &curve) {
     constexpr int rebuild = 1;
-    _procedural_curves.note_trial(curve);
-    curve.Regenerate(_engine.get(), rebuild);
+    _procedural_curves.note_trial(curve, SUCCEEDED(curve.Regenerate(_engine.get(), rebuild)));
 }
 
 // ==== One thing at a time ====

@@ -6,9 +6,18 @@
 
 #include <algorithm>
 #include <iterator>
-#include <unordered_set>
 
 namespace sketch_solver {
+namespace {
+
+bool is_measured(const QEBQZGeometryH &curve) {
+    for (QEBQZConstraintIterator constraint(curve); constraint();)
+        if (constraint->HasNode() && !constraint->IsKindOf(QEBQZDependence_Type))
+            return true;
+    return false;
+}
+
+} // namespace
 
 void procedural_curves::replace(const std::vector<QEBQZGeometryH> &curves) {
     std::unordered_set<const QEBQZGeometry *> unplaced;
@@ -57,7 +66,16 @@ void procedural_curves::accept(const QEBQZGeometryH &curve) {
         states_[curve.Get()] = state_of(*curve.Get());
 }
 
+void procedural_curves::note_trial(const QEBQZGeometry &curve, bool succeeded) {
+    states_.erase(&curve);
+    if (succeeded)
+        failed_trials_.erase(&curve);
+    else
+        failed_trials_.insert(&curve);
+}
+
 void procedural_curves::note_solved() {
+    failed_trials_.clear();
     solved_.clear();
     std::ranges::copy_if(curves_, std::back_inserter(solved_),
                          [](const QEBQZGeometryH &curve) { return is_live(curve) && curve->IsSolved(); });
@@ -65,8 +83,10 @@ void procedural_curves::note_solved() {
 
 std::vector<QEBQZElementH> procedural_curves::broken() const {
     std::vector<QEBQZElementH> lost;
-    std::ranges::copy_if(solved_, std::back_inserter(lost),
-                         [](const QEBQZGeometryH &curve) { return is_live(curve) && !curve->IsSolved(); });
+    std::ranges::copy_if(solved_, std::back_inserter(lost), [this](const QEBQZGeometryH &curve) {
+        return is_live(curve) &&
+               (!curve->IsSolved() || (failed_trials_.contains(curve.Get()) && is_measured(curve)));
+    });
     return lost;
 }
 

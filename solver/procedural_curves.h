@@ -3,6 +3,7 @@
 #include "model/QEBQZGeometry.h"
 
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 namespace sketch_solver {
@@ -22,11 +23,12 @@ public:
     /// Has the present state of the curve count as up to date: only its limits have moved since.
     void accept(const QEBQZGeometryH &curve);
     /// The engine has had the curve regenerate itself.
-    void note_trial(const QEBQZGeometry &curve) { states_.erase(&curve); }
+    void note_trial(const QEBQZGeometry &curve, bool succeeded);
 
     /// A run begins.
     void note_solved();
-    /// Those that were solved when the run began, and no longer are.
+    /// Those that were solved when the run began, and no longer are. Also those whose constraints the engine
+    /// has measured on an outdated shape, because their last trial failed.
     std::vector<QEBQZElementH> broken() const;
 
 private:
@@ -46,6 +48,7 @@ private:
     std::vector<QEBQZGeometryH> curves_, solved_;
     /// Of each curve, when it was last computed here. Every key is one of `curves_`.
     std::unordered_map<const QEBQZGeometry *, state> states_;
+    std::unordered_set<const QEBQZGeometry *> failed_trials_;
 };
 
 } // namespace sketch_solver

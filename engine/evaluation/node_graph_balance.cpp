@@ -4,6 +4,7 @@
 #include "engine/evaluation/status_snapshot.h"
 #include "engine/graph/d_node.h"
 #include "engine/nodes/curves/curve_dependences.h"
+#include "engine/nodes/curves/straight_stretches.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 
 #include <algorithm>
@@ -48,6 +49,8 @@ void count_geometry_freedoms(g_node &geometry, balance_record &record) {
     const freedom_counts freedoms = geometry.freedoms_of();
     record.held_freedoms += freedoms.held;
     record.constrained_freedoms += geometry.radius_freedoms();
+    if (slides_on_straight_stretch(geometry))
+        --record.constrained_freedoms;
     // Each DEPENDENCE has been counted as taking one freedom.
     if (geometry.curve_has_dependence() && !geometry.is_plainly_fixed())
         if (const int count = count_dependence_links(geometry, true); count > 0)

@@ -12,7 +12,7 @@ std::vector<g_node *> node_graph::dependent_curves() {
     if (context_.parametric_count + context_.spline_count == 0)
         return curves;
     for_each_geometry([&curves](g_node &geometry) {
-        if (is_dependence_end(geometry))
+        if (is_dependence_end(geometry) || grows_with_set(geometry))
             curves.push_back(&geometry);
     });
     order_by_dependence(curves);
@@ -29,6 +29,10 @@ void node_graph::regrade_dependent_curves() {
     for (g_node *curve : dependent_curves()) {
         if (curve->status != WELL_DEF && curve->status != UNDER_DEF)
             continue;
+        if (grows_with_set(*curve) && curve->containing_set()->status == UNDER_DEF) {
+            set_solve_state(*curve, UNDER_DEF);
+            continue;
+        }
         const bool is_loose = !curve->is_plainly_fixed() &&
                               std::ranges::any_of(defining_nodes_of(*curve), [](const g_node *defining) {
                                   return defining->status == UNDER_DEF && !defining->is_held();

@@ -43,6 +43,12 @@ void withdraw_if_proxy_was_not_followed(d_node &dimension) {
 }
 
 bool has_turned_inside_out(const g_node &geometry) {
+    if (geometry.kind() == GRX_ELLIPSE) {
+        const solve_geometry &shape = *geometry.shape;
+        const transform motion = geometry.current_transform();
+        return (shape.ellipse_major_radius() < -linear_resolution() && !motion.offset_1_is_zero()) ||
+               (shape.ellipse_minor_radius() < -linear_resolution() && !motion.offset_2_is_zero());
+    }
     return geometry.is_circle_kind() && geometry.shape->circle_radius() < -linear_resolution() &&
            !geometry.current_transform().offset_1_is_zero();
 }

@@ -80,9 +80,16 @@ std::optional<double> normal_gap(const d_node &normal, bool anywhere) {
     return found ? std::optional(touch.gap()) : std::nullopt;
 }
 
+/// It has no agreed shape: the engine takes a negative radius for none at all, an application may not.
+bool is_inside_out_ellipse(const solve_geometry &shape) {
+    return shape.kind == GRX_ELLIPSE &&
+           std::min(shape.ellipse_major_radius(), shape.ellipse_minor_radius()) < -linear_resolution();
+}
+
 bool involves_measurable_geometry(const d_node &dimension) {
     const auto is_measurable = [](const g_node *geometry) {
-        return !geometry || geometry->is_auxiliary_node() || geometry->shape->is_in_range();
+        return !geometry || geometry->is_auxiliary_node() ||
+               (geometry->shape->is_in_range() && !is_inside_out_ellipse(*geometry->shape));
     };
     const g_node *involved[] = {dimension.first_end_node(), dimension.second_end_node(),
                                 dimension.third_geometry(), dimension.pair_2_first(),

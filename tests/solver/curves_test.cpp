@@ -331,6 +331,30 @@ TEST_F(solved_curves, an_offset_that_a_change_would_destroy_fails_the_change) {
     EXPECT_TRUE(inner->IsSolved());
 }
 
+/// Can be computed, but not from the places that the engine has.
+class offset_without_trials : public QEBQZOffsetCurveBd {
+public:
+    using QEBQZOffsetCurveBd::QEBQZOffsetCurveBd;
+    HRESULT Regenerate(dimension_system *engine, int mode) override {
+        return fails ? E_FAIL : QEBQZOffsetCurveBd::Regenerate(engine, mode);
+    }
+    bool fails = false;
+};
+
+TEST_F(solved_curves, a_change_fails_when_a_point_was_placed_on_an_outdated_curve) {
+    const QEBQZCircleBdH round = circle(0, 0, 10);
+    const QEBQZConstraintH radius = dimension(Radius, 10, round);
+    const auto rim = make<offset_without_trials>();
+    rim->Create(round, 2, CORNER_TANGENT);
+    const QEBQZCartesianPointH rider = point(8, 9);
+    relate(Coincidence, rider, rim);
+    ASSERT_EQ(solve(), S_OK);
+
+    rim->fails = true;
+    EXPECT_NE(change(radius, 15), S_OK);
+    EXPECT_NEAR(rider->GetPoint().DistanceTo(round->GetCenter()), round->GetRadius() + 2, 1e-3);
+}
+
 TEST_F(solved_curves, an_offset_follows_both_radii_of_an_ellipse) {
     const QEBQZEllipseBdH oval = ellipse({0, 0}, 10, 6);
     const QEBQZConstraintH major = dimension(MajorRadius, 10, oval), minor = dimension(MinorRadius, 6, oval);

@@ -1,5 +1,6 @@
 #include "tests/support/sketch_dependences.h"
 
+#include "tests/support/sketch_sets.h"
 #include "tests/support/track.h"
 
 #include <algorithm>
@@ -57,9 +58,24 @@ track_point held_place(const help_point &help) {
     return path.at(std::atan2(cross(major, offset) / curve.minor_radius, dot(major, offset) / curve.radius));
 }
 
+/// Puts the curve at its place in the set, as the engine has that now.
+void follow_set(geometry &curve, const dimension_system &engine) {
+    double m[9];
+    double scale = 1.0;
+    engine.enquire_transform(curve.set->handle, m, nullptr, nullptr, &scale);
+    const auto turn = [&m](vector2 v) { return vector2{m[0] * v.x + m[1] * v.y, m[3] * v.x + m[4] * v.y}; };
+    figure frame = *curve.set;
+    frame.position = turn(scale * frame.position) + vector2{m[2], m[5]};
+    frame.direction = turn(frame.direction);
+    frame.radius *= scale;
+    static_cast<figure &>(curve) = placed_in(frame, curve.in_set);
+}
+
 } // namespace
 
 void regenerate(geometry &curve, const dimension_system &engine) {
+    if (curve.set && !curve.set->erased && curve.set->kind == GRX_SCALABLE_SET && !curve.fixed_at)
+        follow_set(curve, engine);
     for (const dimension *dependence : curve.dependences) {
         if (!is_in_force(*dependence))
             continue;

@@ -40,6 +40,10 @@ bool is_dependence_end(const g_node &curve) {
     return false;
 }
 
+bool grows_with_set(const g_node &curve) {
+    return curve.kind() == GRX_PARAMETRIC && curve.in_scalable_set() && !curve.is_plainly_fixed();
+}
+
 bool depends_on(const g_node &curve, const g_node &geometry) {
     const ptr_stack<g_node> defining = defining_nodes_of(curve);
     return std::ranges::find(defining, &geometry) != defining.end();

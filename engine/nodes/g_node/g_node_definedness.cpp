@@ -7,10 +7,10 @@
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/curves/curve_dependences.h"
+#include "engine/nodes/curves/straight_stretches.h"
 #include "engine/nodes/g_node/link_walk.h"
 #include "engine/placement/geometry/geometry_changes.h"
 #include "engine/placement/geometry/geometry_tests.h"
-#include "engine/placement/sides/dimension_end_parameters.h"
 
 #include <algorithm>
 #include <array>
@@ -183,20 +183,6 @@ bool measures_across(const d_node &distance, const g_node &line) {
     default:
         return false;
     }
-}
-
-/// Whether the free-form `curve` runs parallel to `line` on both sides of the place where `contact` meets it.
-bool curve_straight_along_line(const g_node &line, const g_node &curve, const d_node &contact) {
-    if (!line.is_line() || !curve.is_parametric_or_spline() || !contact.access ||
-        !contact.access->has_help(*curve.shape))
-        return false;
-    const double place = *curve_end_parameter(*curve.shape, contact.access.get(), *line.shape);
-    const double step = linear_resolution() / curve.shape->evaluate(place).first.length();
-    return std::isfinite(step) &&
-           std::ranges::all_of(std::array{place, place - step, place + step}, [&](double t) {
-               return std::abs(cross(curve_frame_at(*curve.shape, t).tangent,
-                                     line.shape->line_direction())) <= angular_resolution();
-           });
 }
 
 /// Whether two dimensions fix the same thing on the geometry that holds the ends.

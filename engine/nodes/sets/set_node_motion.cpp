@@ -3,6 +3,7 @@
 
 #include "engine/base/cyclic_counter.h"
 #include "engine/graph/d_node.h"
+#include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/sets/set_node.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/nodes/shapes/solve_geometry_copy.h"
@@ -19,6 +20,13 @@ namespace {
 
 /// A dependent curve follows by being regenerated.
 bool is_carried(const g_node &member) { return !member.is_plainly_fixed() && !member.curve_has_dependence(); }
+
+void regenerate_grown_curves(set_node &set) {
+    if (set.kind() == GRX_SCALABLE_SET)
+        for (g_node *member : set.members.members<g_node>())
+            if (grows_with_set(*member))
+                member->propagate_dependence_change();
+}
 
 /// What the current transform of `shape` would be with `selected` as its selected one.
 transform current_transform_with(const solve_geometry &shape, const transform &selected) {
@@ -44,6 +52,7 @@ void set_node::transform_by_current(const transform &motion, bool record) {
         if (is_carried(*member))
             member->transform_by_current(without_offsets, record);
     g_node::transform_by_current(without_offsets, record);
+    regenerate_grown_curves(*this);
 }
 
 void set_node::place_at(const transform &target) {
@@ -51,6 +60,7 @@ void set_node::place_at(const transform &target) {
         if (is_carried(*member))
             member->store_current_transform(target);
     store_current_transform_unabsorbed(target);
+    regenerate_grown_curves(*this);
 }
 
 void set_node::place_with_anchors(const transform &selected) {
@@ -65,6 +75,7 @@ void set_node::reset_current_transform(bool to_raw_values) {
     for (g_node *member : members.members<g_node>())
         member->reset_current_transform(to_raw_values);
     g_node::reset_current_transform(to_raw_values);
+    regenerate_grown_curves(*this);
 }
 
 void take_back_motion(g_node &geometry) {
@@ -89,7 +100,7 @@ bool set_node::is_intact() const {
             return true;
         solve_geometry_copy carried(*member->shape);
         carried.move_current_to(motion);
-        // No transform scales a free-form curve.
+        // No transform scales a fixed free-form curve.
         return are_identical(carried, *member->shape) &&
                (!member->is_parametric_or_spline() || motion.is_unscaled(precision::loose));
     });
@@ -125,6 +136,8 @@ void set_node::shift_freedom(std::span<const double> increments) {
 // ---- Solving ----
 
 bool set_node::finish_solution(const finish_options &options) {
+    // They still have the shape that the last stage gave them.
+    regenerate_grown_curves(*this);
     for (g_node *member : members.members<g_node>())
         member->notify_connections();
     if (status != RESOLVED || orientation == PLACED_BY_GROUP)

@@ -68,9 +68,14 @@ void numeric_cluster::set_parameter_scales() {
 
 void numeric_cluster::find_dependent_curves() {
     dependent_curves.clear();
-    for (const member_record &record : members)
+    for (const member_record &record : members) {
         if (is_dependence_end(*record.node))
             dependent_curves.push_back(record.node);
+        if (record.node->kind() == GRX_SCALABLE_SET)
+            for (g_node *member : record.node->member_list()->members<g_node>())
+                if (grows_with_set(*member))
+                    dependent_curves.push_back(member);
+    }
     order_by_dependence(dependent_curves);
 }
 

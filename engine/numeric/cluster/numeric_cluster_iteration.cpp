@@ -1,3 +1,4 @@
+#include "engine/base/angles.h"
 #include "engine/curves/curve_handle.h"
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/g_node/g_node.h"
@@ -17,6 +18,36 @@ struct stage_outcome {
     iteration_result result = iteration_result::failed;
     /// Freedoms of a lone curve were held that a second stage may let go.
     bool held_lone_curve = false;
+};
+
+/// How far an ellipse has gone since this was made. Any other shape, and none, counts as staying.
+class ellipse_move {
+public:
+    explicit ellipse_move(const solve_geometry *shape)
+        : ellipse_(shape && shape->kind == GRX_ELLIPSE ? shape : nullptr) {
+        for (std::size_t i = 0; ellipse_ && i < vertices_.size(); ++i)
+            vertices_[i] = vertex(i);
+    }
+
+    double length() const {
+        double longest = 0.0;
+        for (std::size_t i = 0; ellipse_ && i < vertices_.size(); ++i)
+            longest = std::max(longest, (vertex(i) - vertices_[i]).length());
+        return longest;
+    }
+
+    bool is_leap() const {
+        constexpr double share_of_major_axis = 0.1;
+        return length() > share_of_major_axis * (vertices_[0] - vertices_[2]).length();
+    }
+
+private:
+    vector2 vertex(std::size_t index) const {
+        return ellipse_->evaluate(0.25 * full_turn * static_cast<double>(index)).point;
+    }
+
+    const solve_geometry *ellipse_;
+    std::array<vector2, 4> vertices_{};
 };
 
 iteration_result run_driver(numeric_cluster &cluster, newton_options options) {
@@ -79,10 +110,25 @@ iteration_result numeric_cluster::iterate(iteration_options options) {
         return stage(hold_lone_curve, false);
     };
 
+    const ellipse_move move(is_lone_curve ? members.front().node->offset_base()->shape.get() : nullptr);
     stage_outcome outcome = stages(is_lone_curve);
-    if (!has_converged(outcome.result) && outcome.held_lone_curve && !drag) {
-        start.restore(*this);
-        outcome = stages(false);
+    if (outcome.held_lone_curve && !drag) {
+        if (!has_converged(outcome.result)) {
+            start.restore(*this);
+            outcome = stages(false);
+        } else if (move.is_leap()) {
+            // It may have gone a long way to spare itself a slight turn or stretch.
+            constexpr double much_nearer = 0.2;
+            const double leap = move.length();
+            start_values found;
+            found.save(*this);
+            start.restore(*this);
+            if (const stage_outcome free = stages(false);
+                has_converged(free.result) && move.length() < much_nearer * leap)
+                outcome = free;
+            else
+                found.restore(*this);
+        }
     }
     if (options.restore && !has_converged(outcome.result))
         start.restore(*this);

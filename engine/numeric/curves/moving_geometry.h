@@ -105,7 +105,11 @@ private:
     vector carried(const vector &place) const {
         if constexpr (Order == 0)
             return place;
-        return shifted(turned(place - pivot) + pivot);
+        vector arm = place - pivot;
+        // A curve has no size of its own, but that of a scalable set may reach it.
+        if (shape.kind == GRX_PARAMETRIC)
+            arm = arm + change(COMPONENT_SET_SCALE) * arm;
+        return shifted(turned(arm) + pivot);
     }
 
     /// What the changes of the radii add to a vector that is drawn on an ellipse.

@@ -12,7 +12,8 @@ small_array<transfer_entry, 12> transfer_to_set(const geometry_vars &member, con
     // What has a direction turns about its own reference point, which the set's turn carries along.
     const vector2 carried = turns_itself ? member.reference_point : shape.position();
     const vector2 by_turn = (carried - set.reference_point).perpendicular();
-    const vector2 by_scale = shape.position() - set.reference_point;
+    const vector2 by_scale =
+        (shape.kind == GRX_PARAMETRIC ? carried : shape.position()) - set.reference_point;
 
     small_array<transfer_entry, 12> entries;
     const auto add_shift_along = [&](int component, vector2 axis) {
@@ -36,6 +37,8 @@ small_array<transfer_entry, 12> transfer_to_set(const geometry_vars &member, con
     } else if (shape.kind == GRX_ELLIPSE) {
         entries.push_back({COMPONENT_MAJOR_RADIUS, COMPONENT_SET_SCALE, shape.ellipse_major_radius()});
         entries.push_back({COMPONENT_MINOR_RADIUS, COMPONENT_SET_SCALE, shape.ellipse_minor_radius()});
+    } else if (shape.kind == GRX_PARAMETRIC) {
+        entries.push_back({COMPONENT_SET_SCALE, COMPONENT_SET_SCALE, 1.0});
     }
     return entries;
 }

@@ -161,6 +161,9 @@ point_pair_list pairs_with_line(const solve_geometry &line, const solve_geometry
 
 point_pair_list pairs_of_curves(const solve_geometry &first, const solve_geometry &second,
                                 curve_relation relation) {
+    // Beyond the range rounding makes a root of every cell of the scan.
+    if (!first.is_in_range() || !second.is_in_range())
+        return {};
     curve_pair_relation_functor condition(first, second, relation, SECOND_CURVE);
     return distinct_pairs(condition, grid_scan(condition));
 }

@@ -1,0 +1,149 @@
+// The rows that only a whole sketch brings about: the cluster of a solved sketch is built once more, moved
+// off its solution, and its Jacobian compared with differences.
+
+#include "engine/evaluation/call_frame.h"
+#include "engine/evaluation/node_graph.h"
+#include "engine/interface/api_call.h"
+#include "engine/interface/debug_functions.h"
+#include "engine/nodes/groups/group_node.h"
+#include "engine/numeric/cluster/cluster_builder.h"
+#include "engine/numeric/curves/curve_parameter.h"
+#include "engine/numeric/iteration/cluster_stepper.h"
+#include "engine/numeric/iteration/start_values.h"
+#include "tests/support/sketch_runner.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <set>
+#include <sstream>
+
+namespace sketch_solver::test {
+namespace {
+
+std::set<int> columns_of_feet_in_corners(const numeric_cluster &cluster) {
+    std::set<int> columns;
+    for (equation *member : cluster.equations.members<equation>())
+        for (const g_node *curve : member->measured_geometries())
+            if (const curve_parameter *foot = member->find_parameter(*curve); foot && foot->at_corner())
+                columns.insert(foot->column);
+    return columns;
+}
+
+void expect_exact_jacobian(cluster_stepper &stepper) {
+    numeric_cluster &cluster = stepper.cluster;
+    start_values start;
+    start.save(cluster);
+    stepper.fill_jacobian();
+    const auto residuals_after = [&](int column, double step) {
+        stepper.step.zero();
+        stepper.step[column] = step;
+        stepper.apply_step();
+        stepper.merit();
+        start.restore(cluster);
+        return stepper.residuals;
+    };
+
+    const double h = 1e-5 * cluster.scale;
+    // Such a foot takes no steps; its own row only keeps the system regular.
+    const std::set<int> resting = columns_of_feet_in_corners(cluster);
+    for (int column = 0; column < cluster.unknowns; ++column) {
+        if (resting.contains(column))
+            continue;
+        const dense_vector ahead = residuals_after(column, h), behind = residuals_after(column, -h);
+        for (int row = 0; row < cluster.rows; ++row)
+            EXPECT_NEAR(std::as_const(stepper.jacobian)(row, column), (ahead[row] - behind[row]) / (2.0 * h),
+                        1e-5)
+                << "row " << row << ", unknown " << column;
+    }
+}
+
+/// Runs the file up to its first solve. `is_wanted(stepper)` tells the clusters that the case is about.
+template <class Test>
+void expect_exact_rows_in(const std::string &file, Test is_wanted) {
+    SCOPED_TRACE(file);
+    std::ifstream source("tests/sketches/" + file + ".sketch");
+    std::string head;
+    for (std::string line; std::getline(source, line) && !line.starts_with("evaluate");)
+        head += line + '\n';
+    std::istringstream text(head + "evaluate\nexpect-solved\n");
+    sketch_runner runner(text);
+    ASSERT_FALSE(runner.run());
+
+    dimension_system &engine = runner.drawing().engine();
+    std::set<node_graph *> partitions;
+    for (const dimension &d : runner.drawing().dimensions())
+        if (d.handle)
+            partitions.insert(&partition_of(*debug_node(engine, d.handle)));
+
+    const auto call = api_call::change(debug_instance(engine));
+    int wanted = 0;
+    for (node_graph *partition : partitions) {
+        const partition_frame frame(*partition);
+        // The application has the solution by now, and motions count from there.
+        const evaluation_mode_scope solving(MODE_FIRST_ON_SECOND);
+        partition->for_each_geometry([](g_node &geometry) {
+            geometry.reset_transforms();
+            if (!geometry.is_auxiliary_node())
+                geometry.shape->read_from_application();
+        });
+        for (g_node *geometry : partition->resolved_list.members<g_node>()) {
+            const auto *group = dynamic_cast<solved_group_node *>(geometry);
+            if (!group)
+                continue;
+            numeric_cluster &cluster = *group->cluster;
+            ASSERT_TRUE(cluster_builder(cluster).build_stage_equations(false));
+            cluster_stepper stepper(cluster);
+            stepper.begin_iteration();
+            wanted += is_wanted(stepper);
+            stepper.perturb(5.0);
+            expect_exact_jacobian(stepper);
+            cluster.clear_equations();
+            cluster.release_records();
+        }
+    }
+    EXPECT_GT(wanted, 0);
+}
+
+template <class Test>
+bool has_equation_that(const cluster_stepper &stepper, Test test) {
+    for (equation *member : stepper.cluster.equations.members<equation>())
+        if (test(*member))
+            return true;
+    return false;
+}
+
+TEST(the_rows, of_a_fixed_parameter_have_exact_derivatives) {
+    expect_exact_rows_in("curve_clusters/held_places_of_an_ellipse_in_a_cluster",
+                         [](cluster_stepper &stepper) {
+                             return has_equation_that(stepper, [](equation &each) {
+                                 return each.kind() == equation_kind::parameter_link;
+                             });
+                         });
+}
+
+TEST(the_rows, of_a_tangency_at_a_shared_point_have_exact_derivatives) {
+    expect_exact_rows_in(
+        "curve_clusters/curves_of_two_sets_touch_at_a_shared_point", [](cluster_stepper &stepper) {
+            return has_equation_that(stepper, [](equation &each) { return each.snap_parameters(); });
+        });
+}
+
+TEST(the_rows, of_a_foot_in_a_corner_have_exact_derivatives) {
+    expect_exact_rows_in("curve_clusters/line_rests_on_a_corner", [](cluster_stepper &stepper) {
+        return !columns_of_feet_in_corners(stepper.cluster).empty();
+    });
+}
+
+TEST(the_rows, on_a_dependent_curve_have_exact_derivatives) {
+    expect_exact_rows_in("dependences/constraint_on_the_curve_moves_its_point",
+                         [](cluster_stepper &stepper) { return stepper.cluster.dependences != nullptr; });
+}
+
+TEST(the_rows, on_a_curve_that_grows_with_its_set_have_exact_derivatives) {
+    expect_exact_rows_in("sets/bezier_sizes_its_set",
+                         [](cluster_stepper &stepper) { return !stepper.cluster.dependent_curves.empty(); });
+}
+
+} // namespace
+} // namespace sketch_solver::test
