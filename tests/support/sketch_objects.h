@@ -46,7 +46,7 @@ struct geometry : sketch_object, figure {
     /// The set that it has joined, and its figure in the frame of that (sketch_sets.h).
     geometry *set = nullptr;
     figure in_set{};
-    /// It was redrawn or has joined a set; an undo gives it a motion from before that.
+    /// It was redrawn, or has joined a set after a solve: an undo gives it a motion from before that.
     bool undo_may_shift_in_set = false;
     /// By the engine, at any time.
     bool was_moved = false;

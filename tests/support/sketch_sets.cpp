@@ -54,7 +54,7 @@ bool sketch::move_to_set(geometry &member, geometry *set) {
     if (!engine_->move_to_set(member.handle, set ? set->handle : nullptr))
         return false;
     member.set = set;
-    member.undo_may_shift_in_set = true;
+    member.undo_may_shift_in_set |= member.was_moved || (set && set->was_moved);
     note_place_in_set(member);
     return true;
 }
