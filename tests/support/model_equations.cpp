@@ -7,6 +7,7 @@
 #include "tests/support/measures.h"
 #include "tests/support/neighbourhood.h"
 
+#include <algorithm>
 #include <sstream>
 
 namespace sketch_solver::testing_host {
@@ -44,6 +45,10 @@ double miss_on_free_form(const QEBQZConstraintH &constraint) {
     if ((constraint->GetCstType() != Coincidence && constraint->GetCstType() != Tangency) ||
         constraint->GetHelpParam(curve, param) != S_OK)
         return 0;
+    // The host may have given a parameter beyond the curve, which stands for its end.
+    if (double low = 0, high = 0;
+        !curve->GetSupport()->IsPeriodic() && curve->GetSupport()->GetParamExtents(&low, &high) == S_OK)
+        param = std::clamp(param, low, high);
     const vector2 way = plain(curve->PointAt(param)) - other.position;
     if (other.kind == GRX_LINE)
         return std::abs(cross(way, other.direction));
