@@ -10,6 +10,7 @@ target_sources(sketch_solver PUBLIC FILE_SET HEADERS BASE_DIRS ${PROJECT_SOURCE_
     engine/base/enumeration_names.h
     engine/base/operation_codes.h
     engine/base/spline_codes.h
+    engine/base/spline_data.h
     engine/base/status_codes.h
     engine/base/type_codes.h
     host/collections.h

@@ -344,6 +344,7 @@ hand_over node_graph::hand_over_occasion() const {
 
 void node_graph::send_solution() {
     end_parametric_pass();
+    send_splines();
     if (has_motion_to_report()) {
         for_each_geometry([occasion = hand_over_occasion()](g_node &geometry) {
             geometry.refresh_identity_group(occasion);

@@ -301,6 +301,18 @@ private:
     /// They are as well defined as what they depend on.
     void regrade_dependent_curves();
 
+    // Splines (node_graph_splines.cpp)
+
+    std::vector<spline_g_node *> splines();
+    void prepare_splines();
+    /// Puts those that follow their control points where the present mode shows these.
+    void sync_control_points();
+    /// The connections that carry their conditions.
+    std::vector<d_node *> spline_parts();
+    void record_spline_statuses();
+    void send_splines();
+    void forget_earlier_splines();
+
     // Stages (node_graph_stages.cpp)
 
     bool solve_first_stage(evaluation_mode mode);

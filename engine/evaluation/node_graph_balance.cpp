@@ -36,6 +36,14 @@ void count_constraints(const node_graph &partition, balance_record &record) {
     // not handled yet: equations
 }
 
+/// The freedoms of such a point are the spline's, also if the engine has made it.
+bool is_control_point(const g_node &geometry) {
+    for (const link_end *end : geometry.links.all())
+        if (end->connection()->type == GRX_DEPENDENCE && end->far_node()->is_spline())
+            return true;
+    return false;
+}
+
 void count_geometry_freedoms(g_node &geometry, balance_record &record) {
     if (geometry.representative() != &geometry) {
         ++record.copy_count;
@@ -55,7 +63,7 @@ void count_geometry_freedoms(g_node &geometry, balance_record &record) {
     if (geometry.curve_has_dependence() && !geometry.is_plainly_fixed())
         if (const int count = count_dependence_links(geometry, true); count > 0)
             record.taken_freedoms += count == 1 ? 1 : freedoms.free - count;
-    if (!geometry.is_temporary() || geometry.is_set_node()) {
+    if (!geometry.is_temporary() || geometry.is_set_node() || is_control_point(geometry)) {
         record.geometry_freedoms += freedoms.free;
         return;
     }
@@ -65,7 +73,7 @@ void count_geometry_freedoms(g_node &geometry, balance_record &record) {
     record.constrained_freedoms -= freedoms.free;
     if (geometry.is_simple_kind() && !geometry.is_plainly_fixed())
         record.constrained_freedoms += std::max(geometry.freedoms - geometry.freedoms_taken_by_links(), 0);
-    // not handled yet: splines and patterns
+    // not handled yet: patterns
 }
 
 } // namespace

@@ -89,6 +89,7 @@ void node_graph::abandon_evaluation() {
     reset_state(RESET_DROP_CHIRALITY_REQUESTS | RESET_FORCE);
     // The application has heard of no motion, so there must be none to undo.
     reset_transforms();
+    forget_earlier_splines();
     clear_evaluation_mode();
     regenerate_dependent_curves();
     pending_report_ = REPORT_NOTHING;

@@ -2,6 +2,7 @@
 
 #include "engine/evaluation/call_frame.h"
 #include "engine/graph/spreading_functors.h"
+#include "engine/nodes/curves/spline_g_node.h"
 #include "engine/nodes/sets/set_node.h"
 #include "engine/nodes/shapes/solve_geometry_copy.h"
 #include "engine/placement/geometry/geometry_tests.h"
@@ -23,7 +24,6 @@ listed_move prepare_move(const listed_geometry &entry) {
         if (entry.second_value > linear_resolution())
             move.motion.offset_2 = *entry.second_value - shape.ellipse_minor_radius(false);
     }
-    // not handled yet: the control points of splines
     return move;
 }
 
@@ -48,6 +48,15 @@ void move_with_set(g_node &geometry, set_node &set, transform motion) {
         with_owned_nodes(set, [&motion](g_node &version) { as_set(&version)->place_with_anchors(motion); });
     if (&geometry != &set && (set_follows || !geometry.containing_set()))
         with_owned_nodes(geometry, [&motion](g_node &version) { version.set_transform_for_mode(motion); });
+}
+
+/// A spline that follows its control points is moved by those of them that the engine has made.
+template <class Operation>
+void for_each_carrier(g_node &geometry, const Operation &operation) {
+    operation(geometry);
+    if (const spline_g_node *spline = geometry.as_spline())
+        for (g_node *point : spline->own_control_points())
+            operation(*point);
 }
 
 bool moved_exactly(const listed_move &move) {
@@ -85,7 +94,9 @@ void group_moved_components(std::span<const listed_move> moves, bool rotates,
 
     for (const listed_move &move : moves) {
         g_node &geometry = *move.geometry;
-        if (geometry.is_held() || geometry.rigid_body()->is_held())
+        // A spline that follows its control points keeps no motion to compare with the one asked for.
+        if (geometry.is_held() || geometry.rigid_body()->is_held() ||
+            (geometry.is_spline() && geometry.curve_has_dependence()))
             continue;
         if (!reached.is_on(geometry)) {
             number_functor walker(reached, static_cast<int>(parts.size()) + 1, rotates);
@@ -177,11 +188,13 @@ m_and_e_result node_graph::move_and_evaluate_core(listed_geometries listed, solv
 /// Does nothing outside a move, and nothing more when it is repeated.
 void node_graph::apply_moves() {
     for (const listed_move &move : moves_) {
-        if (set_node *set = set_of(*move.geometry))
-            move_with_set(*move.geometry, *set, move.motion);
-        else
-            with_owned_nodes(*move.geometry,
-                             [&move](g_node &geometry) { geometry.set_transform_for_mode(move.motion); });
+        for_each_carrier(*move.geometry, [&move](g_node &moved) {
+            if (set_node *set = set_of(moved))
+                move_with_set(moved, *set, move.motion);
+            else
+                with_owned_nodes(moved,
+                                 [&move](g_node &geometry) { geometry.set_transform_for_mode(move.motion); });
+        });
     }
     if (!moves_.empty())
         regenerate_dependent_curves();
@@ -189,7 +202,7 @@ void node_graph::apply_moves() {
 
 void node_graph::take_back_moves() {
     for (const listed_move &move : moves_)
-        with_owned_nodes(*move.geometry, take_back_motion);
+        for_each_carrier(*move.geometry, [](g_node &moved) { with_owned_nodes(moved, take_back_motion); });
     if (!moves_.empty())
         regenerate_dependent_curves();
 }

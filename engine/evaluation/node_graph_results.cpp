@@ -228,6 +228,8 @@ node_graph::verdict node_graph::apply_results(report_basis basis) {
             for (d_node *dimension : in_focus<d_node>(application_d_list))
                 if (is_retired(*dimension) == retired)
                     round.check(*dimension);
+        for (d_node *part : spline_parts())
+            round.check(*part);
         for (r_node *radius : in_focus<r_node>(application_r_list))
             round.check(*radius);
         // Later rounds only take back, which moves no geometry anywhere new.
@@ -251,6 +253,7 @@ node_graph::verdict node_graph::apply_results(report_basis basis) {
         return VERDICT_TAKEN_BACK;
     }
     for_each_dimension([](d_node &dimension) { dimension.update_help_points(); });
+    record_spline_statuses();
     saved_state_ = std::exchange(state_, STATE_EVALUATED);
     pending_report_ = basis;
     return result;
@@ -324,6 +327,7 @@ bool node_graph::refuse_unusable_input() {
 void node_graph::refuse_to_solve() {
     reset_state(RESET_FORCE);
     reset_transforms();
+    forget_earlier_splines();
     clear_evaluation_mode();
     set_saved_mode(MODE_UNMOVED);
     regenerate_dependent_curves();

@@ -265,13 +265,14 @@ private:
 };
 
 void node_graph::prepare_rules() {
+    prepare_splines();
     classify_fixed_connections(application_d_list, &internal_d_list);
     classify_fixed_connections(internal_d_list, nullptr);
     classify_fixed_radii(application_r_list);
     classify_fixed_radii(internal_r_list);
 
     prepare_directed_distances(*this);
-    // not handled yet: equal parameters; splines
+    // not handled yet: equal parameters
     value_node_counter_ = 1;
     set_up_equal_distances(*this);
     set_up_midpoint_hubs(*this);

@@ -7,9 +7,11 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/searching_functors.h"
 #include "engine/graph/spreading_functors.h"
+#include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/groups/group_node.h"
 #include "engine/placement/geometry/geometry_moves.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 
@@ -128,7 +130,7 @@ void node_graph::prepare_lists(evaluation_mode mode, solve_stage stage) {
     });
     restart_geometry(stage);
 
-    // not handled yet: splines that follow their control points
+    sync_control_points();
     for (node_list *list : {&application_d_list, &automatic_d_list, &internal_d_list})
         for (d_node *dimension : in_focus<d_node>(*list))
             dimension->release_after_solve(stage);
@@ -227,6 +229,10 @@ bool node_graph::node_step(g_node &geometry, solving_pass pass, bool may_follow)
 /// Ends a pass in which the nodes that a change moves have marked themselves. Where it did not get through,
 /// every node has to be solved.
 void node_graph::conclude_scan() {
+    // A control point changes its curve also where no row of their cluster measures it.
+    for (const g_node *curve : dependent_curves())
+        if (std::ranges::any_of(defining_nodes_of(*curve), &g_node::is_scale_dependent))
+            set_step_again();
     const bool is_certain = all_done_ && step_state_ != STEP_AGAIN;
     if (!is_certain)
         set_changed_flags(true);

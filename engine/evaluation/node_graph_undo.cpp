@@ -13,7 +13,6 @@ void node_graph::undo_partition(undo_mode mode) {
         undo_to_previous();
     if (has_motion_to_report())
         regenerate_dependent_curves();
-    // not handled yet: the statuses of splines
 }
 
 /// The first transform holds the whole motion since the plan was made, and outlives the plan.

@@ -42,8 +42,25 @@ trial_measure measure_in_both(const g_node &geometry, Measure measure) {
     return {before, measure()};
 }
 
+/// The same for a measure of two geometries. A spline has one shape for all modes, so one that follows its
+/// control points is derived for each.
+template <class Measure>
+trial_measure measure_in_both(const g_node &first, const g_node &second, Measure measure) {
+    const auto follow = [&] {
+        for (const g_node *end : {&first, &second})
+            if (g_node *base = const_cast<g_node *>(end)->offset_base(); base->is_spline())
+                base->refresh_after_solve();
+    };
+    const trial_measure found = measure_in_both(first, [&] {
+        follow();
+        return measure();
+    });
+    follow();
+    return found;
+}
+
 trial_measure distance_between(const g_node &first, const g_node &second) {
-    return measure_in_both(first,
+    return measure_in_both(first, second,
                            [&] { return measure_dimension(*first.shape, *second.shape, GRX_DISTANCE); });
 }
 
@@ -112,7 +129,7 @@ private:
 check_result test_pair(node_graph &partition, const trial_request &request, g_node &first, g_node &second,
                        const trial_tolerances &tolerances) {
     const trial_dimension trial(partition, request, first, second);
-    const double change = measure_in_both(first, [&trial] { return trial.measure(); }).change();
+    const double change = measure_in_both(first, second, [&trial] { return trial.measure(); }).change();
     if (std::isnan(change))
         return GRX_CHECK_UNKNOWN;
     if (measure_type(request.type) != GRX_ANGLE)

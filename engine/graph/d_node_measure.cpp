@@ -9,6 +9,7 @@
 #include "engine/curves/point_pair_list.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/p_node.h"
+#include "engine/graph/spline_part_d_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/placement/geometry/dimension_measures.h"
@@ -207,11 +208,16 @@ bool d_node::holds(check_stage stage) const {
                                 *hub_third_geometry()->shape);
     case GRX_EQUAL_DISTANCE:
         return equal_pair_distances(first, second, *pair_2_first()->shape, *pair_2_second()->shape);
+    case GRX_SPLINE_DERIV1:
+    case GRX_SPLINE_DERIV2:
+    case GRX_SPLINE_DERIV1_DIR:
+    case GRX_SPLINE_DERIV1_LEN:
+    case GRX_SPLINE_CURVATURE:
+        return static_cast<const spline_part_d_node &>(*this).is_met();
     case GRX_DISPLACEMENT:
         return (second.position() - first.position() - target_vector(false)).length() < linear_resolution();
     default:
-        // not handled yet: patterns, equal parameters and spline conditions; they have no measure, and so
-        // fail
+        // not handled yet: patterns and equal parameters; they have no measure, and so fail
         return has_required_measure(stage) && meets_fixed_parameters(*this);
     }
 }

@@ -2,6 +2,7 @@
 
 #include "engine/base/callback_table.h"
 #include "engine/base/operation_codes.h"
+#include "engine/base/spline_data.h"
 #include "engine/base/status_codes.h"
 #include "engine/base/type_codes.h"
 #include "engine/base/vector2.h"
@@ -97,6 +98,26 @@ public:
     void fix(g_node *g);
     /// Freezes the geometry, which only a drag or a move can then shift, or frees it if it is frozen.
     void freeze(g_node *g);
+
+    // Splines. The engine holds their curves: it moves a rigid one by `transform` and has then moved its own
+    // copy, and it announces any other change by `spline_changed`. A spline is erased with any of its points.
+
+    /// `status` may be null and receives a `bs_status`. Only bad data makes no spline: one whose conditions
+    /// cannot be met is added with its control points unfitted.
+    g_node *add_spline_g(void *application, spline_data *data, int *status);
+    /// Takes the fields that `data` names, which may be null, and fits the curve to where its points are now.
+    /// Bad data changes nothing. From the spline's own `spline_update` it takes only the fields named there.
+    bs_status update_spline(g_node *g, spline_data *data);
+    /// Applies a 3 x 3 matrix to the control points, but not to points of the application or to conditions.
+    bs_status transform_spline(g_node *g, const double *matrix);
+    /// Fills the fields that `data` names, or none of them if the spline lacks one.
+    bs_status enquire_spline(g_node *g, spline_data *data) const;
+    bs_status spline_parameter_limits(g_node *g, double *start, double *end) const;
+    /// Writes x and y of the point and of its derivatives, which may be as many as the degree.
+    bs_status spline_evaluator(g_node *g, double t, int derivatives, discontinuity_side side,
+                               double *values) const;
+    /// The knots at which derivative `level`, from 1 to below the degree, may jump. Outputs may be null.
+    bs_status spline_discontinuities(g_node *g, int level, int *count, double *parameters) const;
 
     // Whether an evaluated sketch could take one more dimension. Geometries that it does not need are null.
 

@@ -330,7 +330,8 @@ int dimension_system::get_g_of_r(r_node *r, g_node **node, void **application) c
 int dimension_system::get_s_of_g(g_node *g, g_node **node, void **application) const {
     return operation(*impl_, "GRX_get_s_of_g", g, found_output(node), found_output(application)).run([&] {
         return list_tied(*impl_, g, node_output<g_node>{1, node, application}, [](g_node &member) {
-            return std::vector<g_node *>(member.enquire_set() ? 1 : 0, member.enquire_set());
+            g_node *own = member.enquire_set();
+            return std::vector<g_node *>(own && !own->is_temporary() ? 1 : 0, own);
         });
     });
 }

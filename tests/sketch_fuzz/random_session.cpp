@@ -8,6 +8,7 @@
 #include "tests/support/random_construction.h"
 #include "tests/support/sketch_curves.h"
 #include "tests/support/sketch_offsets.h"
+#include "tests/support/sketch_splines.h"
 #include "tests/support/sketch_words.h"
 #include "tests/support/track.h"
 
@@ -63,7 +64,7 @@ bool is_plausible(const dimension &d) {
     case GRX_ANGLE:
     case GRX_PARALLEL:
     case GRX_PERPENDICULAR:
-        return all_are(GRX_LINE, GRX_ELLIPSE, GRX_PARAMETRIC);
+        return all_are(GRX_LINE, GRX_ELLIPSE, GRX_PARAMETRIC, GRX_SPLINE);
     case GRX_CONCENTRIC:
         return all_are(GRX_POINT, GRX_CIRCLE, GRX_ELLIPSE);
     case GRX_COINCIDENT:
@@ -74,7 +75,7 @@ bool is_plausible(const dimension &d) {
     case GRX_TANGENT:
     case GRX_NORMAL:
         return all_are(GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE, GRX_OFFSET_OF_CURVE, GRX_OFFSET_OF_ELLIPSE,
-                       GRX_PARAMETRIC) &&
+                       GRX_PARAMETRIC, GRX_SPLINE) &&
                !all_are(GRX_LINE);
     case GRX_RADIUS:
     case GRX_EQUAL_RADIUS:
@@ -94,11 +95,11 @@ bool is_plausible(const dimension &d) {
 class session_writer {
 public:
     explicit session_writer(unsigned seed)
-        : random(seed), has_sets(seed % 3 == 0), has_offsets(seed % 11 == 7) {}
+        : random(seed), has_sets(seed % 3 == 0), has_offsets(seed % 11 == 7), has_splines(seed % 20 == 7) {}
 
     std::vector<std::string> write() {
         write_settings();
-        const std::size_t geometry_count = 2 + random.below(random.one_in(20) ? 60 : 10);
+        const std::size_t geometry_count = 2 + random.below(random.one_in(20) && !has_splines ? 60 : 10);
         for (std::size_t i = 0; i < geometry_count; ++i)
             add_geometry();
         for (std::size_t left = has_sets ? 1 + random.below(1 + geometry_count / 2) : 0; left > 0; --left)
@@ -144,6 +145,8 @@ private:
             kinds.push_back(GRX_ELLIPSE);
         if (random.one_in(10))
             kinds.push_back(GRX_PARAMETRIC);
+        if (has_splines)
+            kinds.insert(kinds.end(), {GRX_POINT, GRX_SPLINE});
 
         if (has_offsets)
             kinds.push_back(random.one_in(2) ? GRX_ELLIPSE : GRX_PARAMETRIC);
@@ -173,7 +176,38 @@ private:
         return bezier_chain(std::move(control_points), closed);
     }
 
+    figure any_spline() {
+        const int spline_degree = 1 + static_cast<int>(random.below(4));
+        std::vector<vector2> control_points(spline_degree + 1 + random.below(3));
+        std::ranges::generate(control_points, [this] { return any_place(); });
+        return uniform_spline(spline_degree, std::move(control_points));
+    }
+
+    /// Mostly made of the points that there are.
+    std::string spline_line(geometry &spline, const figure &drawn) {
+        spline.recipe.rigidity = random.pick(std::array{GRX_BS_RIGIDITY_RIGID, GRX_BS_RIGIDITY_SCALABLE,
+                                                        GRX_BS_RIGIDITY_FLEXIBLE, GRX_BS_RIGIDITY_FLEXIBLE});
+        std::vector<vector2> places;
+        for (const geometry &point : geometries)
+            if (point.kind == GRX_POINT && !random.one_in(3) && places.size() < 6) {
+                spline.recipe.points.push_back(&point);
+                places.push_back(point.position);
+            }
+        if (places.size() < 2 || random.one_in(3)) {
+            spline.recipe.points.clear();
+            geometry as_drawn = spline;
+            static_cast<figure &>(as_drawn) = drawn;
+            return spline_statement(as_drawn);
+        }
+        const int spline_degree = std::min(spline.degree, static_cast<int>(places.size()) - 1);
+        static_cast<figure &>(spline) = uniform_spline(spline_degree, std::move(places));
+        spline.recipe.passes_through = random.one_in(2);
+        return spline_statement(spline);
+    }
+
     figure any_figure(geometry_type_code kind) {
+        if (kind == GRX_SPLINE)
+            return any_spline();
         if (kind == GRX_PARAMETRIC)
             return any_bezier_chain();
         figure shape{kind, any_place()};
@@ -234,6 +268,8 @@ private:
         const bool is_held = random.one_in(held_odds);
         const figure drawn = is_held && !is_mischief() ? figure(added) : drawn_for(added);
         const char *hold = random.one_in(4) ? " frozen" : " fixed";
+        if (added.kind == GRX_SPLINE)
+            return say(spline_line(added, drawn) + (is_held ? hold : ""));
         say(std::string(word_for(geometry_words, added.kind)) + ' ' + added.name +
             (parent ? ' ' + parent->name : "") + text_of(drawn) + (is_held ? hold : ""));
     }
@@ -286,7 +322,8 @@ private:
     }
 
     dimension invent_dimension() {
-        constexpr int attempts_for_each_type = 40;
+        // Measuring a spline is a dense search.
+        const int attempts_for_each_type = has_splines ? 4 : 40;
         constexpr int types_tried = 10;
         const bool must_hold = !is_mischief();
         dimension made;
@@ -493,6 +530,7 @@ private:
     const std::size_t mischief_odds = random.pick(std::array<std::size_t, 4>{0, 30, 10, 3});
     const bool has_sets;
     const bool has_offsets;
+    const bool has_splines;
     std::size_t set_count = 0;
     std::vector<geometry_type_code> kinds;
     std::vector<dimension_word> types;

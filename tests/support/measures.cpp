@@ -117,6 +117,8 @@ std::vector<double> figure::numbers() const {
     if (is_offset(*this))
         return {offset};
     std::vector<double> all{position.x, position.y};
+    if (kind == GRX_SPLINE)
+        all.insert(all.begin(), static_cast<double>(degree));
     for (std::size_t i = 1; i < control_points.size(); ++i)
         all.insert(all.end(), {control_points[i].x, control_points[i].y});
     if (is_line(*this) || is_ellipse(*this))

@@ -5,6 +5,7 @@
 #include "tests/support/sketch_dependences.h"
 #include "tests/support/sketch_offsets.h"
 #include "tests/support/sketch_sets.h"
+#include "tests/support/sketch_splines.h"
 
 #include <algorithm>
 #include <cmath>
@@ -79,7 +80,7 @@ struct sketch::frustum {
         for (vector2 &control : moved.control_points)
             control = turn(control) + vector2{m[2], m[5]};
         if (moved.kind == GRX_LINE || moved.kind == GRX_ELLIPSE || moved.kind == GRX_PARAMETRIC ||
-            is_set(moved))
+            moved.kind == GRX_SPLINE || is_set(moved))
             moved.direction = turn(moved.direction);
     }
 
@@ -158,6 +159,15 @@ frustum_functions sketch::callbacks() {
     table.offset_orientation = frustum::offset_orientation;
     table.offset_distance = [](void *g, void *) { return std::abs(frustum::live<geometry>(g).offset); };
     table.update_offset_data = frustum::update_offset_data;
+    table.spline_update = [](void *g, int fields) {
+        frustum::told<geometry>("spline_update", g, {double(fields)});
+    };
+    table.spline_changed = [](void *g) {
+        geometry &changed = frustum::told<geometry>("spline_changed", g, {});
+        read_spline(changed, frustum::caller().engine());
+        changed.was_moved = true;
+    };
+    table.spline_status = [](void *g) { frustum::told<geometry>("spline_status", g, {}); };
 
     table.dimension_type = [](void *d) { return frustum::live<dimension>(d).type; };
     table.dimension_value = [](void *d) { return frustum::live<dimension>(d).value; };
@@ -254,7 +264,10 @@ geometry &sketch::freeze(geometry &toggled) {
 
 void sketch::redraw(geometry &changed, const figure &drawn) {
     const geometry *parent = changed.parent;
-    static_cast<figure &>(changed) = drawn;
+    if (changed.kind == GRX_SPLINE)
+        redraw_spline(changed, drawn);
+    else
+        static_cast<figure &>(changed) = drawn;
     changed.parent = parent;
     accept_place(changed);
     note_place_in_set(changed);
@@ -340,6 +353,10 @@ std::string sketch::breach_after_solve() const {
         text << d.name << " is reported solved and is missed by " << violation(d);
         return text.str();
     }
+    for (const geometry &g : geometries_)
+        if (g.kind == GRX_SPLINE && !g.erased)
+            if (std::string found = spline_breach(g, *engine_, tolerance_); !found.empty())
+                return found;
     // The application itself reshapes a curve that depends on other geometry.
     const auto has_been_dependent = [this](const geometry &curve) {
         return std::ranges::any_of(

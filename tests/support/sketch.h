@@ -45,6 +45,10 @@ public:
 
     geometry &add_set(geometry_type_code kind, const std::vector<geometry *> &members, std::string name = {});
 
+    /// With points in the recipe, the figure needs only its degree.
+    geometry &add_spline(const figure &drawn, const spline_recipe &recipe, std::string name = {});
+    geometry &add_spline(spline_data &data, std::string name = {}, int *status = nullptr);
+
     dimension &add(dimension described);
     dimension &add(dimension_type_code type, std::vector<geometry *> ends, double value = 0.0);
     dimension &distance(geometry &a, geometry &b, double value) { return add(GRX_DISTANCE, {&a, &b}, value); }
@@ -102,6 +106,8 @@ public:
 private:
     struct frustum;
 
+    /// One that is given by points is only fitted to them again.
+    void redraw_spline(geometry &changed, const figure &drawn);
     void note_breach(std::string what);
 
     std::deque<geometry> geometries_;

@@ -1,6 +1,7 @@
 #include "tests/support/sketch_arguments.h"
 
 #include "tests/support/sketch_offsets.h"
+#include "tests/support/sketch_splines.h"
 #include "tests/support/sketch_words.h"
 #include "tests/support/track.h"
 
@@ -49,6 +50,8 @@ figure take_figure(statement &next, geometry_type_code kind) {
         offset.offset = next.number();
         return offset;
     }
+    if (kind == GRX_SPLINE)
+        return take_spline(next);
     figure read{kind, take_vector(next)};
     if (kind == GRX_LINE || kind == GRX_ELLIPSE)
         read.direction = take_vector(next);

@@ -40,7 +40,7 @@ void evaluate_at_joint(double *t, vector2 *point, vector2 *first, vector2 *secon
 } // namespace
 
 bool takes_help_parameter(const figure &f) {
-    return f.kind == GRX_OFFSET_OF_CURVE || f.kind == GRX_PARAMETRIC;
+    return f.kind == GRX_OFFSET_OF_CURVE || f.kind == GRX_PARAMETRIC || f.kind == GRX_SPLINE;
 }
 
 double help_parameter(const dimension &d, const geometry &curve) {

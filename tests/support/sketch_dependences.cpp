@@ -10,7 +10,7 @@ namespace sketch_solver::test {
 namespace {
 
 vector2 followed_place(const figure &followed) {
-    if (followed.kind != GRX_PARAMETRIC)
+    if (followed.kind != GRX_PARAMETRIC && followed.kind != GRX_SPLINE)
         return followed.position;
     const track path = track_of(followed);
     return path.at(0.5 * (path.lower + path.upper)).point;
@@ -22,8 +22,8 @@ bool is_in_force(const dimension &dependence) {
     const auto first = std::ranges::find_if(curve.dependences, [&](const dimension *other) {
         return !other->erased && other->control_point == dependence.control_point;
     });
-    return first != curve.dependences.end() && *first == &dependence && dependence.control_point >= 0 &&
-           dependence.control_point < std::ssize(curve.control_points);
+    return curve.kind == GRX_PARAMETRIC && first != curve.dependences.end() && *first == &dependence &&
+           dependence.control_point >= 0 && dependence.control_point < std::ssize(curve.control_points);
 }
 
 /// Such a curve never comes to rest.

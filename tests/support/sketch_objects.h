@@ -23,6 +23,10 @@ struct figure {
     /// Of an offset curve (sketch_offsets.h).
     const geometry *parent = nullptr;
     double offset = 0.0;
+    // Of a spline (sketch_splines.h).
+    int degree = 0;
+    std::vector<double> knots{};
+    std::vector<double> weights{}; ///< empty unless it is rational
 
     bool operator==(const figure &) const = default;
     bool is_finite() const;
@@ -38,6 +42,16 @@ struct sketch_object {
 };
 
 struct dimension;
+struct geometry;
+
+/// How a spline is handed to the engine.
+struct spline_recipe {
+    bs_rigidity rigidity = GRX_BS_RIGIDITY_FLEXIBLE;
+    /// Its control points, or with `passes_through` its points at the parameters 0, 1, 2 and so on. Without
+    /// any, the figure gives the control points.
+    std::vector<const geometry *> points{};
+    bool passes_through = false;
+};
 
 struct geometry : sketch_object, figure {
     g_node *handle = nullptr;
@@ -57,6 +71,7 @@ struct geometry : sketch_object, figure {
     long evaluator_calls = 0;
     /// The DEPENDENCEs from which this curve is derived.
     std::vector<const dimension *> dependences{};
+    spline_recipe recipe{};
 };
 
 struct help_point {

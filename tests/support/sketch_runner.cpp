@@ -112,6 +112,8 @@ sketch_runner::action sketch_runner::action_for(const std::string &keyword) {
         {"expect-call", &sketch_runner::expect_call},
         {"expect-calls", &sketch_runner::expect_call_count},
     };
+    if (keyword == "spline" || keyword == "spline_through")
+        return &sketch_runner::add_spline;
     if (find_word(geometry_words, keyword))
         return &sketch_runner::add_geometry;
     if (find_word(dimension_words, keyword))

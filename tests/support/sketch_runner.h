@@ -44,6 +44,9 @@ private:
     bool set_option(statement &next);
     bool allow_refusals(statement &next);
     bool add_geometry(statement &next);
+    bool add_spline(statement &next);
+    /// Also takes a final `fixed` or `frozen`.
+    bool declare_geometry(geometry &added, statement &next);
     bool add_set(statement &next);
     bool add_dimension(statement &next);
     void read_ahead_for(dimension &described);

@@ -42,8 +42,12 @@ bool sketch_runner::add_geometry(statement &next) {
         return offset_of(parent, next.number());
     };
     const std::string name = next.word();
-    geometry &added = drawing().add(take_drawn_figure(), name);
-    declare(name, &added);
+    return declare_geometry(
+        drawing().add(take_drawn_figure(), name), next);
+}
+
+bool sketch_runner::declare_geometry(geometry &added, statement &next) {
+    declare(added.name, &added);
     if (next.take("fixed"))
         drawing().fix(added);
     else if (next.take("frozen"))

@@ -5,6 +5,7 @@
 #include "tests/support/measures.h"
 #include "tests/support/sketch_arguments.h"
 #include "tests/support/sketch_sets.h"
+#include "tests/support/sketch_splines.h"
 #include "tests/support/sketch_words.h"
 
 #include <algorithm>
@@ -146,8 +147,9 @@ void sketch_runner::print_all() {
         if (std::holds_alternative<geometry *>(object)) {
             const geometry &g = *std::get<geometry *>(object);
             *print_ << g.name << ' ' << (is_set(g) ? set_word(g) : word_for(geometry_words, g.kind))
-                    << text_of(g.numbers()) << " status " << drawing().status(g) << " free "
-                    << drawing().engine().underdefined_status(g.handle) << '\n';
+                    << text_of(g.kind == GRX_SPLINE ? printed_spline_numbers(g) : g.numbers()) << " status "
+                    << drawing().status(g) << " free " << drawing().engine().underdefined_status(g.handle)
+                    << '\n';
         } else {
             const dimension &d = *std::get<dimension *>(object);
             *print_ << d.name << ' ' << word_for(dimension_words, d.type)

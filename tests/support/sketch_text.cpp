@@ -5,6 +5,7 @@
 #include "tests/support/sketch_arguments.h"
 #include "tests/support/sketch_curves.h"
 #include "tests/support/sketch_sets.h"
+#include "tests/support/sketch_splines.h"
 #include "tests/support/sketch_words.h"
 
 #include <sstream>
@@ -35,8 +36,9 @@ std::string sketch_text(sketch &drawing) {
     std::ostringstream text;
     for (const geometry &g : drawing.geometries())
         if (!g.erased && !is_set(g))
-            text << word_for(geometry_words, g.kind) << ' ' << g.name
-                 << (g.parent ? ' ' + g.parent->name : "") << text_of(g.numbers(), exact_digits)
+            text << (g.kind == GRX_SPLINE ? spline_statement(g)
+                                          : std::string(word_for(geometry_words, g.kind)) + ' ' + g.name + (g.parent ? ' ' + g.parent->name : "") +
+                                                text_of(g.numbers(), exact_digits))
                  << (g.closed ? " closed" : "")
                  << (g.fixed_at                      ? " fixed"
                      : drawing.status(g) == G_FROZEN ? " frozen"

@@ -27,12 +27,13 @@ struct dimension_word {
     int geometry_count;
 };
 
-inline constexpr std::array<coded_word<geometry_type_code>, 7> geometry_words{
+inline constexpr std::array<coded_word<geometry_type_code>, 8> geometry_words{
     {{"point", GRX_POINT},
      {"line", GRX_LINE},
      {"circle", GRX_CIRCLE},
      {"ellipse", GRX_ELLIPSE},
      {"bezier", GRX_PARAMETRIC},
+{"spline", GRX_SPLINE},
      {"offset", GRX_OFFSET_OF_CURVE},
      {"offset", GRX_OFFSET_OF_ELLIPSE}}};
 

@@ -1,6 +1,7 @@
 #include "tests/support/track.h"
 
 #include "tests/support/sketch_offsets.h"
+#include "tests/support/sketch_splines.h"
 
 #include <algorithm>
 #include <cmath>
@@ -96,7 +97,7 @@ std::vector<double> track::special_parameters() const {
     return special;
 }
 
-bool is_curve(const figure &f) { return is_offset(f) || f.kind == GRX_ELLIPSE || f.kind == GRX_PARAMETRIC; }
+bool is_curve(const figure &f) { return is_offset(f) || f.kind == GRX_ELLIPSE || f.kind == GRX_PARAMETRIC || f.kind == GRX_SPLINE; }
 
 track track_of(const figure &f) {
     const vector2 along = unit_vector(f.direction), across = -along.perpendicular();
@@ -106,6 +107,8 @@ track track_of(const figure &f) {
     case GRX_OFFSET_OF_CURVE:
     case GRX_OFFSET_OF_ELLIPSE:
         return offset_track(f);
+    case GRX_SPLINE:
+        return spline_track(f);
     case GRX_ELLIPSE:
         return ellipse_track(f.position, f.radius * along, f.minor_radius * across);
     default:

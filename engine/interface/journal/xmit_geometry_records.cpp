@@ -73,6 +73,9 @@ void xmit_writer::write_geometry_group(g_node &geometry) {
     case GRX_PARAMETRIC:
         write_parametric(geometry);
         break;
+    case GRX_SPLINE:
+        write_spline(*geometry.as_spline());
+        break;
     case GRX_SET:
     case GRX_SCALABLE_SET:
         write_set(geometry);

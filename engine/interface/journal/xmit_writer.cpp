@@ -42,7 +42,7 @@ void xmit_writer::xmit_write_all() {
         const partition_frame frame(partition_of(*radius));
         write_radius_group(*radius);
     }
-    // not handled yet: the records of splines, patterns, parameters, variables and equations
+    // not handled yet: the records of patterns, parameters, variables and equations
     out_.line("# end of data");
 }
 
@@ -83,7 +83,8 @@ std::vector<g_node *> xmit_writer::geometry_order() const {
         else if (geometry->kind() == GRX_SPLINE)
             splines.push_back(geometry);
         else
-            (geometry->owning_set() ? members : order).push_back(geometry);
+            (geometry->owning_set() && !geometry->owning_set()->is_temporary() ? members : order)
+                .push_back(geometry);
     }
     order.insert(order.end(), members.begin(), members.end());
     order.insert(order.end(), splines.rbegin(), splines.rend());

@@ -12,6 +12,8 @@
 namespace sketch_solver {
 
 class solve_geometry;
+class spline_g_node;
+struct spline_condition;
 
 /// Whose coordinates and values are written.
 enum class xmit_source { engine, application };
@@ -68,6 +70,12 @@ private:
     void write_parametric(g_node &curve);
     void write_samples(const char *count_field, const char *label, const solve_geometry &curve,
                        const std::vector<double> &parameters);
+
+    // Splines (xmit_spline_records.cpp)
+
+    void write_spline(spline_g_node &spline);
+    /// Begins with the separator of the record before it.
+    void write_spline_condition(const spline_condition &condition, vector2 target);
 
     // Dimensions and radii (xmit_constraint_records.cpp)
 

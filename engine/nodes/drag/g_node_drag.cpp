@@ -14,6 +14,11 @@
 namespace sketch_solver {
 namespace {
 
+/// No hold could move it, since it has no freedom of its own.
+bool is_reshaped_spline(const g_node &geometry) {
+    return geometry.is_spline() && geometry.curve_has_dependence();
+}
+
 void hold_set(drag_ties &ties) {
     if (ties.record.type == GRX_DT_TRANSLATION) {
         ties.tie_to_point_handle();
@@ -187,7 +192,7 @@ void g_node::prepare_direction_handle(drag_record_code code) {
     // A second hold on the direction would be in the way, and the place would be given up before it.
     if (ties.record.type == GRX_DT_TRANSLATION &&
         (is_kind(GRX_LINE, GRX_ELLIPSE, GRX_PARAMETRIC, GRX_SPLINE) || is_set_node()) && !is_held() &&
-        !ties.direction_fixed_by_links())
+        !is_reshaped_spline(*this) && !ties.direction_fixed_by_links())
         ties.tie_to_direction_handle(false);
 }
 
@@ -196,7 +201,7 @@ void g_node::prepare_drag() {
         return;
     drag_ties ties(*this);
     ties.record.code = is_held() ? DRAG_RECORD_HELD : DRAG_RECORD_DRAGGED;
-    if (is_held())
+    if (is_held() || is_reshaped_spline(*this))
         return;
     if (moves_by_transform(ties.record.type))
         hold_for_motion(ties);

@@ -64,7 +64,6 @@ bool g_node::is_free_point_line_node() const {
 bool g_node::curve_has_dependence() const {
     if (!is_parametric_or_spline())
         return false;
-    // not handled yet: splines that depend on their control points
     return is_dependence_end(*this) || grows_with_set(*this);
 }
 

@@ -126,7 +126,6 @@ bool depends_on_moved_geometry(const g_node &curve) {
 void note_motion(g_node &geometry, const transform &before) {
     if (geometry.is_parametric_or_spline())
         geometry.top_owner()->set_step_again();
-    // not handled yet: the splines that a point interpolates
     if (!before.is_full_identity() || !geometry.current_transform().is_full_identity() ||
         geometry.is_temporary() || depends_on_moved_geometry(geometry))
         geometry.mark_scale_dependent();

@@ -38,8 +38,6 @@ std::unique_ptr<solve_geometry> make_shape(void *application, geometry_type_code
         return std::make_unique<solve_scalar>(application, application == nullptr);
     case GRX_PARAMETRIC:
         return std::make_unique<solve_parametric>(application);
-    // not handled yet: the shapes of splines
-    case GRX_SPLINE:
     case GRX_SCALABLE_SET:
     case GRX_SET:
         return std::make_unique<solve_geometry>(application, kind, false);

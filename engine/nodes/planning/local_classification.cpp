@@ -252,7 +252,7 @@ local_solve_code g_node::classify_local_solve(g_node **out_node, ptr_stack<link_
     if (out_node)
         *out_node = this;
 
-    // not handled yet: nodes in equations, splines with conditions
+    // not handled yet: nodes in equations
     if (status == NOT_RESOLVABLE || spline_has_links())
         return LOCAL_NONE;
     if (is_plainly_fixed_or_frozen())

@@ -27,6 +27,8 @@ similarity_counts similarity_freedoms(const ptr_stack<g_node> &geometries);
 class scalable_set_node final : public set_node {
 public:
     scalable_set_node(void *application, node_list &owner) : set_node(application, owner, GRX_SCALABLE_SET) {}
+    scalable_set_node(std::unique_ptr<solve_geometry> own_shape, node_list &owner)
+        : set_node(std::move(own_shape), owner) {}
 
     struct freedom_parts {
         similarity_counts taken; ///< by fixing

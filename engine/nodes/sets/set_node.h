@@ -19,6 +19,8 @@ namespace sketch_solver {
 class set_node : public g_node {
 public:
     set_node(void *application, node_list &owner) : set_node(application, owner, GRX_SET) {}
+    /// For a set of the engine's own, which goes with the plan.
+    set_node(std::unique_ptr<solve_geometry> own_shape, node_list &owner);
 
     /// Owns the nodes.
     g_node_list members{this};
@@ -101,7 +103,6 @@ public:
 
 protected:
     set_node(void *application, node_list &owner, geometry_type_code set_kind);
-    set_node(std::unique_ptr<solve_geometry> own_shape, node_list &owner);
 
     /// Plans the set to be placed from its `constraining_links`.
     virtual void place_as_it_stands(node_list &resolved, node_list &candidates, node_list &connections);

@@ -1,8 +1,6 @@
 #include "engine/nodes/splitting/node_version_set.h"
 #include "engine/nodes/splitting/split_copy_node.h"
 
-// not handled yet: the internal point that stands in for a spline's control point inside a set
-
 namespace sketch_solver {
 
 split_copy_node::split_copy_node(g_node &source, node_list &owner)

@@ -96,7 +96,8 @@ void dependence_equation::add_derivatives(const equation_list &list, sparse_matr
         for (const equation *entry : effect.entries)
             for (int row = entry->first_row;
                  has_rows_in(*entry, list) && row < entry->first_row + entry->row_count; ++row)
-                jacobian(row, column) += (ahead[row] - behind[row]) / span;
+                if (ahead[row] != behind[row])
+                    jacobian(row, column) += (ahead[row] - behind[row]) / span;
     }
     rebuild_stale({});
 }

@@ -1,12 +1,14 @@
 #include "engine/numeric/equations/equation_factory.h"
 
 #include "engine/graph/r_node.h"
+#include "engine/graph/spline_part_d_node.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/curves/curve_relation_equation.h"
 #include "engine/numeric/curves/curve_symmetry_equation.h"
 #include "engine/numeric/curves/curve_tangency_equation.h"
 #include "engine/numeric/curves/parameter_link_equations.h"
+#include "engine/numeric/curves/spline_part_equation.h"
 #include "engine/numeric/equations/contact_equation_search.h"
 #include "engine/numeric/equations/general_equation.h"
 #include "engine/numeric/equations/midpoint_spoke_equation.h"
@@ -44,7 +46,8 @@ bool is_handled(const d_node &connection) {
                has_equations(*hub->end_2_geometry()) && has_equations(*hub->third_geometry());
     return has_equations(*connection.first_end_node()) && has_equations(*connection.second_end_node()) &&
            (general_equation::quantity_of(connection) || curve_distance_equation::serves(connection) ||
-            curve_relation_equation::serves(connection) || is_fixed_link(connection));
+            curve_relation_equation::serves(connection) || is_fixed_link(connection) ||
+            is_spline_part(connection.type));
 }
 
 bool makes_components_equal(const d_node &connection) {
@@ -200,6 +203,8 @@ equation *equation_factory::create_equation(d_node &connection, equation_list &l
         return special;
     if (is_fixed_link(connection))
         return new parameter_link_equation_plain(cluster.rows, connection, list);
+    if (is_spline_part(connection.type))
+        return new spline_part_equation(cluster.rows, connection, list);
     if (curve_tangency_equation::serves(connection))
         return new curve_tangency_equation(cluster.rows, connection, list);
     if (curve_distance_equation::serves(connection))

@@ -5,6 +5,7 @@
 #include "engine/curves/curve_nearest_points.h"
 #include "engine/curves/ellipse_nearest_points.h"
 #include "engine/curves/ellipse_points.h"
+#include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/placement/geometry/point_pairs.h"
 
@@ -165,6 +166,15 @@ vector2 closest_point_on_circle(vector2 point, const solve_geometry &circle) {
     return centre + circle.circle_radius() * unit_vector(point - centre);
 }
 
+/// To the nearest foot, or to an end if that is nearer.
+static double free_curve_distance(vector2 point, const solve_geometry &curve) {
+    const parameter_range range = curve.parameter_limits();
+    const double to_end = std::min((curve.evaluate(range.lower).point - point).length(),
+                                   (curve.evaluate(range.upper).point - point).length());
+    const optional_pair nearest = closest_points_by_handles(solve_point(point), curve);
+    return nearest ? std::min(to_end, nearest->gap()) : to_end;
+}
+
 double distance_to_geometry(vector2 point, const solve_geometry &shape) {
     switch (shape.kind) {
     case GRX_POINT:
@@ -177,6 +187,10 @@ double distance_to_geometry(vector2 point, const solve_geometry &shape) {
     case GRX_ELLIPSE:
     case GRX_OFFSET_OF_ELLIPSE:
         return ellipse_distance(point, shape);
+    case GRX_PARAMETRIC:
+    case GRX_SPLINE:
+    case GRX_OFFSET_OF_CURVE:
+        return free_curve_distance(point, shape);
     default:
         return 0.0;
     }

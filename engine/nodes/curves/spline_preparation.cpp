@@ -1,0 +1,178 @@
+// The points, sets and connections that carry a spline through one plan. All of them go with the plan.
+
+#include "engine/nodes/curves/spline_g_node.h"
+
+#include "engine/curves/curve_handle.h"
+#include "engine/graph/graph_contents.h"
+#include "engine/graph/help_ties.h"
+#include "engine/graph/p_node.h"
+#include "engine/graph/spline_part_d_node.h"
+#include "engine/nodes/sets/scalable_set_node.h"
+#include "engine/nodes/shapes/point_line_circle_shapes.h"
+
+#include <cmath>
+#include <unordered_map>
+
+namespace sketch_solver {
+namespace {
+
+g_node &make_own_node(std::unique_ptr<solve_geometry> shape, fix_state_code fix_state,
+                      graph_contents &graph) {
+    g_node &made = *new g_node(std::move(shape), graph.unknown_list);
+    made.fix_state = fix_state;
+    made.reset_solution();
+    return made;
+}
+
+/// It lies near the spline, so that it does not make a cluster look larger, but in no special relation to it.
+g_node &make_datum_line(const solve_geometry &spline, graph_contents &graph) {
+    const vector2 heading{std::cos(0.618), std::sin(0.618)};
+    const vector2 place = spline.raw_position() + nudge_length() * heading.perpendicular();
+    return make_own_node(std::make_unique<solve_line>(place, heading), FIX_FIXED, graph);
+}
+
+/// A point can be in one set only, so one that is taken sends a coincident point in its place.
+g_node &make_spline_point(g_node &taken, graph_contents &graph) {
+    g_node &stand_in = make_own_node(std::make_unique<solve_point>(taken.shape->point()), FIX_FREE, graph);
+    stand_in.add_internal_d(taken, GRX_COINCIDENT, graph.internal_d_list, nullptr, false);
+    return stand_in;
+}
+
+dimension_type_code part_type_of(bs_interp_type type) {
+    switch (type) {
+    case GRX_BS_ITYPE_DERIV1:
+        return GRX_SPLINE_DERIV1;
+    case GRX_BS_ITYPE_DERIV2:
+        return GRX_SPLINE_DERIV2;
+    case GRX_BS_ITYPE_DERIV1_DIR:
+        return GRX_SPLINE_DERIV1_DIR;
+    case GRX_BS_ITYPE_DERIV1_LEN:
+        return GRX_SPLINE_DERIV1_LEN;
+    default:
+        return GRX_SPLINE_CURVATURE;
+    }
+}
+
+} // namespace
+
+// not handled yet: a spline in a scalable set of the application moves rigidly, so the set cannot be scaled
+bool spline_g_node::will_follow() const {
+    return rigidity() != GRX_BS_RIGIDITY_RIGID && fix_state == FIX_FREE && !owning_set();
+}
+
+void spline_g_node::prepare(graph_contents &graph) {
+    // The application's set decides alone how its members lie to each other.
+    if (owning_set())
+        return;
+    follows_ = will_follow();
+    planned_nodes_ = definition_.control_nodes;
+    if (follows_)
+        make_control_points(graph);
+    make_parts(graph);
+    if (follows_ ? rigidity() == GRX_BS_RIGIDITY_SCALABLE : mask_has(GRX_BS_CP_G_NODES, definition_.mask))
+        make_set(graph);
+
+    visited_set<g_node> followed;
+    for (g_node *point : planned_nodes_)
+        if (follows_ && followed.insert(point))
+            add_internal_d(*point, GRX_DEPENDENCE, graph.internal_d_list);
+}
+
+void spline_g_node::make_control_points(graph_contents &graph) {
+    const std::vector<int> classes = definition_.control_point_classes();
+    for (int i = 0; i < std::ssize(classes); ++i) {
+        if (classes[i] != i) {
+            planned_nodes_[i] = planned_nodes_[classes[i]];
+        } else if (!planned_nodes_[i]) {
+            planned_nodes_[i] = &make_own_node(std::make_unique<solve_point>(shape->control_point(i, false)),
+                                               FIX_FREE, graph);
+            own_points_.push_back(planned_nodes_[i]);
+        }
+    }
+    push_control_points();
+}
+
+void spline_g_node::make_parts(graph_contents &graph) {
+    g_node *datum = nullptr;
+    for (spline_condition &condition : definition_.conditions) {
+        if (condition.duration != GRX_BS_IDURATION_ALWAYS)
+            continue;
+        if (condition.is_point_condition()) {
+            g_node &point = condition.node ? *condition.node
+                                           : make_own_node(std::make_unique<solve_point>(condition.target),
+                                                           FIX_FIXED, graph);
+            condition.part = &hold_point_at(point, condition.parameter, graph);
+            continue;
+        }
+        datum = datum ? datum : &make_datum_line(*shape, graph);
+        auto *part = new spline_part_d_node(*this, *datum, part_type_of(condition.type), condition.parameter,
+                                            graph.internal_d_list);
+        part->target = condition.target;
+        part->begin_evaluation();
+        condition.part = part;
+    }
+}
+
+/// The application may have said the same with a coincidence of its own, which then serves.
+d_node &spline_g_node::hold_point_at(g_node &point, double t, graph_contents &graph) {
+    for (const link_end *end : point.links.all()) {
+        if (end->connection()->type != GRX_COINCIDENT || end->far_node() != this)
+            continue;
+        const p_node *held = find_p_node(*this, *end->dimension());
+        if (held && held->is_fixed() && std::abs(held->parameter() - t) < shape->parameter_tolerance())
+            return *end->dimension();
+    }
+
+    auto help = std::make_unique<curve_handle>(*shape);
+    help->set_parameter(t);
+    auto record = std::make_unique<dimension_item>(GRX_COINCIDENT);
+    record->set_first_help(std::move(help), *shape);
+    d_node &tie = *new d_node(std::move(record), *this, point, &graph.internal_d_list, GRX_COINCIDENT);
+    tie.begin_evaluation();
+    fix_tie_parameter(tie, *this);
+    return tie;
+}
+
+void spline_g_node::make_set(graph_contents &graph) {
+    set_node *set = follows_ ? new scalable_set_node(std::make_unique<solve_geometry>(GRX_SCALABLE_SET),
+                                                     graph.unknown_list)
+                             : new set_node(std::make_unique<solve_geometry>(GRX_SET), graph.unknown_list);
+    if (is_plainly_frozen())
+        set->fix_state = FIX_FROZEN;
+    set->reset_solution();
+    const auto join = [set](g_node &member) {
+        member.move_to_list(set->member_list());
+        member.join_set(*set);
+    };
+
+    if (!follows_)
+        settle_links_to_control_points();
+    std::unordered_map<g_node *, g_node *> members;
+    for (g_node *&point : planned_nodes_) {
+        if (!point)
+            continue;
+        g_node *&member = members[point];
+        if (!member)
+            join(*(member = point->owning_set() ? &make_spline_point(*point, graph) : point));
+        point = member;
+    }
+    if (!follows_)
+        join(*this);
+}
+
+/// What holds between a rigid spline and its control points holds for good, and counts as solved.
+void spline_g_node::settle_links_to_control_points() {
+    const evaluation_mode_scope as_drawn(MODE_UNMOVED);
+    ptr_stack<d_node> holding;
+    for (const link_end *end : links.enabled()) {
+        d_node *connection = end->dimension();
+        if (connection->is_constraint_like() && connection->type != GRX_PARAMETER_LINK &&
+            !connection->third_geometry() && has_defining_node(*end->far_node(), false) &&
+            connection->check_satisfied())
+            holding.push(connection);
+    }
+    for (d_node *connection : holding)
+        connection->retire(PRUNED);
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,371 @@
+// What a sketch file cannot say of splines: their records, conditions and enquiries.
+
+#include "tests/support/sketch.h"
+#include "tests/support/sketch_splines.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <numeric>
+#include <random>
+
+namespace sketch_solver::test {
+namespace {
+
+const std::vector<vector2> wave{{0, 0}, {2, 3}, {4, 3}, {6, 0}, {8, -1}, {10, 1}};
+
+struct asked {
+    bs_interp_type type;
+    double t;
+    vector2 target{};
+    const geometry *point = nullptr;
+    double weight = 1.0;
+};
+
+/// A record with its arrays.
+struct spline_record : spline_data {
+    spline_record() {
+        data_mask = GRX_BS_RIGIDITY | GRX_BS_PERIODICITY | GRX_BS_DEGREE;
+        degree = 3;
+    }
+    spline_record(const spline_record &) = delete;
+
+    spline_record &with_wave() {
+        data_mask |= GRX_BS_RATIONALITY | GRX_BS_KNOT_VECTOR | GRX_BS_CP_N | GRX_BS_CP_VECTORS;
+        for (const vector2 place : wave)
+            places.insert(places.end(), {place.x, place.y});
+        cp_n = 6;
+        cp_vectors = places.data();
+        knot_vector = knots.data();
+        cp_weights = weights.data();
+        cp_freedoms = freedoms.data();
+        return *this;
+    }
+
+    spline_record &with(const std::vector<asked> &conditions, double period_end = 0.0) {
+        data_mask |= GRX_BS_INTERP_N | GRX_BS_INTERP_G_NODES | GRX_BS_INTERP_VECTORS |
+                     GRX_BS_INTERP_PARAMETERS | GRX_BS_INTERP_TYPES | GRX_BS_INTERP_WEIGHTS;
+        for (const asked &condition : conditions) {
+            types.push_back(condition.type);
+            parameters.push_back(condition.t);
+            targets.insert(targets.end(), {condition.target.x, condition.target.y});
+            nodes.push_back(condition.point ? condition.point->handle : nullptr);
+            importances.push_back(condition.weight);
+        }
+        parameters.push_back(period_end);
+        periodicity = period_end > 0.0;
+        interp_n = static_cast<int>(conditions.size());
+        interp_types = types.data();
+        interp_parameters = parameters.data();
+        interp_vectors = targets.data();
+        interp_g_nodes = nodes.data();
+        interp_weights = importances.data();
+        return *this;
+    }
+
+    std::vector<double> knots{0, 0, 0, 0, 1, 2, 3, 3, 3, 3}, weights{1, 2, 1, 0.5, 1, 1};
+    std::vector<double> places, parameters, targets, importances;
+    std::vector<int> types, freedoms = std::vector<int>(6, GRX_BS_CP_FREEDOM_FIXED);
+    std::vector<g_node *> nodes;
+};
+
+double miss_of(const asked &condition, const figure &spline) {
+    const track_point at = spline_track(spline).at(condition.t);
+    switch (condition.type) {
+    case GRX_BS_ITYPE_COI:
+        return (at.point - condition.target).length();
+    case GRX_BS_ITYPE_G_COI:
+        return (at.point - condition.point->position).length();
+    case GRX_BS_ITYPE_DERIV1:
+        return (at.first - condition.target).length();
+    case GRX_BS_ITYPE_DERIV2:
+        return (at.second - condition.target).length();
+    case GRX_BS_ITYPE_DERIV1_DIR:
+        return (at.tangent() - unit_vector(condition.target)).length();
+    case GRX_BS_ITYPE_DERIV1_LEN:
+        return std::abs(at.first.length() - condition.target.x);
+    default:
+        return std::abs(cross(at.first, at.second) / std::pow(at.first.length(), 3) - condition.target.x);
+    }
+}
+
+class splines : public testing::Test {
+protected:
+    std::vector<int> statuses_of(const geometry &spline, int field) {
+        spline_data record{.data_mask = GRX_BS_INTERP_N};
+        engine.enquire_spline(spline.handle, &record);
+        std::vector<int> statuses(record.interp_n);
+        record = {
+            .data_mask = field, .interp_statuses = statuses.data(), .interp_d_statuses = statuses.data()};
+        EXPECT_EQ(engine.enquire_spline(spline.handle, &record), GRX_BS_STATUS_OK);
+        return statuses;
+    }
+
+    void expect_control_points(geometry &spline, const std::vector<vector2> &expected) {
+        read_spline(spline, engine);
+        ASSERT_EQ(spline.control_points.size(), expected.size());
+        for (std::size_t i = 0; i < expected.size(); ++i)
+            EXPECT_LT((spline.control_points[i] - expected[i]).length(), 2e-6) << "control point " << i;
+    }
+
+    void expect_held(const geometry &spline, const std::vector<asked> &conditions) {
+        EXPECT_EQ(statuses_of(spline, GRX_BS_INTERP_D_STATUSES),
+                  std::vector<int>(conditions.size(), D_SOLVED));
+        for (const asked &condition : conditions)
+            EXPECT_LT(miss_of(condition, spline), 1e-5) << "type " << condition.type << " at " << condition.t;
+        EXPECT_TRUE(drawing.is_solved());
+        EXPECT_EQ(drawing.breach_after_solve(), "");
+    }
+
+    sketch drawing;
+    dimension_system &engine = drawing.engine();
+    int status = -1;
+};
+
+TEST_F(splines, evaluation_agrees_with_the_defining_recursion) {
+    std::mt19937 random(5);
+    const auto any = [&](double low, double high) { return low + (high - low) * (random() % 1000) / 1000.0; };
+    for (int variant = 0; variant < 20; ++variant) {
+        const int degree = 1 + variant % 5, count = 3 * degree + 3;
+        std::vector<vector2> places(count);
+        std::ranges::generate(places, [&] { return vector2{any(-5, 5), any(-5, 5)}; });
+        figure drawn = uniform_spline(degree, places);
+        drawn.closed = variant >= 10;
+        drawn.weights.resize(variant % 10 >= 5 ? count : 0);
+        std::ranges::generate(drawn.weights, [&] { return any(0.3, 3.0); });
+        if (drawn.closed) {
+            std::iota(drawn.knots.begin(), drawn.knots.end(), 0.0);
+            std::copy_n(drawn.control_points.begin(), degree, drawn.control_points.end() - degree);
+            if (!drawn.weights.empty())
+                std::copy_n(drawn.weights.begin(), degree, drawn.weights.end() - degree);
+        } else {
+            std::fill_n(drawn.knots.begin() + degree + 2, degree, 2.0);
+        }
+        const geometry &spline = drawing.add_spline(drawn, {});
+        ASSERT_FALSE(spline.erased) << variant;
+
+        const track path = spline_track(drawn);
+        const double beyond = drawn.closed ? 2.25 : 0.0;
+        for (double t = path.lower - beyond; t <= path.upper + beyond; t += 0.25) {
+            if (drawn.closed && t == path.upper)
+                continue;
+            double found[6] = {};
+            ASSERT_EQ(engine.spline_evaluator(spline.handle, t, std::min(degree, 2), GRX_DS_UPPER, found), 0);
+            const track_point at = path.at(t);
+            EXPECT_LT((vector2{found[0], found[1]} - at.point).length(), 1e-11) << variant << " at " << t;
+            EXPECT_LT((vector2{found[2], found[3]} - at.first).length(), 1e-10) << variant << " at " << t;
+            EXPECT_TRUE(degree < 2 || (vector2{found[4], found[5]} - at.second).length() < 1e-9) << variant;
+        }
+    }
+}
+
+TEST_F(splines, enquiries_tell_the_sides_of_a_knot_apart_and_refuse_what_there_is_not) {
+    g_node *spline = drawing.add_spline(spline_record().with_wave()).handle;
+    double values[10], start = -1.0, end = -1.0;
+    ASSERT_EQ(engine.spline_evaluator(spline, 1.0, 3, GRX_DS_LOWER, values), GRX_BS_STATUS_OK);
+    EXPECT_LT((vector2{values[6], values[7]} - vector2{5.0, 15.0}).length(), 1e-9);
+    engine.spline_evaluator(spline, 1.0, 3, GRX_DS_UPPER, values);
+    EXPECT_LT((vector2{values[6], values[7]} - vector2{2.0, 4.5}).length(), 1e-9);
+    engine.spline_evaluator(spline, 5.0, 0, GRX_DS_UPPER, values);
+    EXPECT_EQ((vector2{values[0], values[1]}), wave.back());
+    EXPECT_EQ(engine.spline_evaluator(spline, 1.0, 4, GRX_DS_UPPER, values), GRX_STATUS_BS_BAD_DATA);
+    engine.spline_parameter_limits(spline, &start, &end);
+    EXPECT_EQ(std::pair(start, end), std::pair(0.0, 3.0));
+
+    spline_record doubled;
+    doubled.with_wave().knots[5] = 1.0;
+    spline = drawing.add_spline(doubled).handle;
+    int count = -1;
+    engine.spline_discontinuities(spline, 1, &count, nullptr);
+    EXPECT_EQ(count, 0);
+    engine.spline_discontinuities(spline, 2, &count, values);
+    EXPECT_EQ(std::pair(count, values[0]), std::pair(1, 1.0));
+    EXPECT_EQ(engine.spline_discontinuities(spline, 3, &count, values), GRX_STATUS_BS_BAD_DATA);
+
+    g_node *nodes[6];
+    spline_data record{.data_mask = GRX_BS_DEGREE | GRX_BS_CP_G_NODES, .cp_g_nodes = nodes};
+    EXPECT_EQ(engine.enquire_spline(spline, &record), GRX_STATUS_BS_BAD_DATA);
+    EXPECT_EQ(std::pair(record.error_mask, record.degree), std::pair(int{GRX_BS_CP_G_NODES}, 0));
+    EXPECT_EQ(engine.enquire_spline(drawing.point({}).handle, &record), GRX_BS_STATUS_NOT_A_SPLINE);
+}
+
+TEST_F(splines, a_fit_moves_the_curve_and_a_solve_the_free_points) {
+    geometry &a = drawing.point({0, 0}), &b = drawing.point({4, 3}), &c = drawing.point({8, 0});
+    std::vector<asked> conditions{{GRX_BS_ITYPE_G_COI, 0, {}, &a},
+                                  {GRX_BS_ITYPE_DERIV1_DIR, 0, {1, 1}},
+                                  {GRX_BS_ITYPE_G_COI, 1, {}, &b},
+                                  {GRX_BS_ITYPE_G_COI, 2, {}, &c}};
+    geometry &spline = drawing.add_spline(spline_record().with(conditions));
+    expect_control_points(spline, {{0, 0}, {3.2252698, 3.2252698}, {4.7747302, 4.7747302}, {8, 0}});
+    spline_data balance{.data_mask = GRX_BS_INTERP_CON_BAL};
+    engine.enquire_spline(spline.handle, &balance);
+    EXPECT_EQ(balance.interp_con_bal, 1);
+    engine.evaluate();
+    expect_held(spline, conditions);
+    EXPECT_LT((b.position - vector2{4, 3}).length(), 1e-6);
+    for (const geometry *g : {&a, &b, &c, &spline})
+        EXPECT_EQ(drawing.status(*g), G_UNDER_DEFINED);
+
+    static double targets[8];
+    targets[2] = 0.0, targets[3] = 1.0;
+    static spline_data update;
+    update = {.data_mask = GRX_BS_INTERP_VECTORS, .interp_vectors = targets};
+    ASSERT_EQ(engine.update_spline(spline.handle, &update), GRX_BS_STATUS_OK);
+    expect_control_points(spline, {{0, 0}, {0, 5.8411905}, {8, 2.1588095}, {8, 0}});
+
+    frustum_functions table = sketch::callbacks();
+    table.spline_update = [](void *g, int fields) {
+        EXPECT_EQ(fields, GRX_BS_INTERP_VECTORS);
+        dimension_system &caller = static_cast<sketch *>(current_application_pointer())->engine();
+        EXPECT_EQ(caller.update_spline(static_cast<geometry *>(g)->handle, &update), GRX_BS_STATUS_OK);
+    };
+    engine.register_frustum_functions(&table);
+    for (const double x : {0.5, 0.8}) {
+        conditions[1].target = {targets[2] = x, 1.0};
+        engine.re_evaluate();
+        expect_held(spline, conditions);
+    }
+}
+
+TEST_F(splines, every_kind_of_condition_is_fitted_and_then_kept_by_a_solve) {
+    for (const double period_end : {0.0, 5.0}) {
+        geometry &pulled = drawing.point({4, 4});
+        const std::vector<asked> conditions{
+            {GRX_BS_ITYPE_COI, 0, {0, 0}},        {GRX_BS_ITYPE_DERIV1, 0, {3, -1}},
+            {GRX_BS_ITYPE_COI, 1, {4, 0}},        {GRX_BS_ITYPE_DERIV1_DIR, 1, {1, 1}},
+            {GRX_BS_ITYPE_G_COI, 2, {}, &pulled}, {GRX_BS_ITYPE_CURVATURE, 2, {0.4, 0}},
+            {GRX_BS_ITYPE_COI, 3, {0, 5}},        {GRX_BS_ITYPE_DERIV1_LEN, 3, {4, 0}},
+            {GRX_BS_ITYPE_COI, 4, {-2, 2}},       {GRX_BS_ITYPE_DERIV2, 4, {1, -1}}};
+        geometry &spline = drawing.add_spline(spline_record().with(conditions, period_end), {}, &status);
+        ASSERT_EQ(status, GRX_BS_STATUS_OK);
+        for (const asked &condition : conditions)
+            EXPECT_LT(miss_of(condition, spline), 1e-5) << "type " << condition.type;
+
+        drawing.distance(pulled, drawing.fix(drawing.point({10, 10})), 8.0);
+        engine.evaluate();
+        expect_held(spline, conditions);
+        for (int i = 0; spline.closed && i < 3; ++i)
+            EXPECT_EQ(spline.control_points[i], spline.control_points.end()[i - 3]);
+    }
+}
+
+TEST_F(splines, a_rational_spline_is_bent_by_what_touches_it) {
+    figure drawn = uniform_spline(3, wave);
+    drawn.weights = {1, 2, 1, 0.5, 1, 1};
+    geometry &spline = drawing.add_spline(drawn, {});
+    drawing.add(GRX_COINCIDENT, {&drawing.fix(drawing.point({5, 2.5})), &spline});
+    engine.evaluate();
+    EXPECT_TRUE(drawing.is_solved());
+    EXPECT_EQ(drawing.breach_after_solve(), "");
+    EXPECT_EQ(spline.weights, drawn.weights);
+    EXPECT_LT((spline.control_points.front() - wave.front()).length(), 1e-9);
+}
+
+TEST_F(splines, conditions_that_cannot_be_met_still_make_the_spline) {
+    const asked through{GRX_BS_ITYPE_COI, 1.5, {5, 2}};
+    expect_control_points(drawing.add_spline(spline_record().with_wave().with({through})),
+                          {{0, 0}, {2, 3.0376106}, {4, 3.5641593}, {6, 0.5641593}, {8, -0.9623894}, {10, 1}});
+
+    geometry &torn = drawing.add_spline(
+        spline_record().with_wave().with({through, {GRX_BS_ITYPE_COI, 1.5, {6, 2}}}), {}, &status);
+    EXPECT_EQ(status, GRX_BS_STATUS_NOT_SOLVED);
+    EXPECT_EQ(statuses_of(torn, GRX_BS_INTERP_STATUSES), std::vector<int>(2, GRX_BS_ISTATUS_NOT_SOLVED));
+    expect_control_points(torn, wave);
+    engine.evaluate();
+    EXPECT_NE(statuses_of(torn, GRX_BS_INTERP_D_STATUSES), std::vector<int>(2, D_SOLVED));
+
+    for (const double weight : {1.0, 0.5}) {
+        spline_record stiff;
+        stiff.with_wave().with({{GRX_BS_ITYPE_COI, 1.5, {5, 2}, nullptr, weight}}).data_mask |=
+            GRX_BS_CP_FREEDOMS;
+        const geometry &spline = drawing.add_spline(stiff, {}, &status);
+        EXPECT_EQ(status, weight < 1.0 ? GRX_BS_STATUS_OK : GRX_BS_STATUS_OVER_DEFINED);
+        EXPECT_EQ(statuses_of(spline, GRX_BS_INTERP_STATUSES).at(0),
+                  weight < 1.0 ? GRX_BS_ISTATUS_REMOVED : GRX_BS_ISTATUS_OVER_DEFINED);
+    }
+}
+
+TEST_F(splines, a_bad_record_names_its_fields_and_makes_nothing) {
+    g_node *not_points[6];
+    std::ranges::fill(not_points, drawing.line({}, {1, 0}).handle);
+    const std::vector<asked> three{
+        {GRX_BS_ITYPE_COI, 0}, {GRX_BS_ITYPE_COI, 1, {1, 1}}, {GRX_BS_ITYPE_COI, 2, {2, 0}}};
+    using spoil = std::function<void(spline_record &)>;
+    const auto rational = [](spline_record &r) -> spline_record & {
+        r.with_wave().rationality = GRX_BS_RATIONALITY_RAT;
+        r.data_mask |= GRX_BS_CP_WEIGHTS;
+        return r;
+    };
+    const std::vector<std::pair<int, spoil>> cases{
+        {0x420, [](auto &) {}},
+        {0x4, [](auto &r) { r.with_wave().data_mask ^= GRX_BS_RATIONALITY; }},
+        {0x10, [](auto &r) { r.with_wave().data_mask ^= GRX_BS_KNOT_VECTOR; }},
+        {0x80, [](auto &r) { r.with_wave().cp_vectors = nullptr; }},
+        {0x80, [](auto &r) { r.with_wave().places[3] = NAN; }},
+        {0x100, [](auto &r) { r.with_wave().rationality = GRX_BS_RATIONALITY_RAT; }},
+        {0x100, [&](auto &r) { rational(r).weights[2] = 0.0; }},
+        {0x8, [](auto &r) { r.with_wave().degree = 0; }},
+        {0x1, [](auto &r) { r.with_wave().rigidity = 7; }},
+        {0x20, [](auto &r) { r.with_wave().cp_n = 3; }},
+        {0x20, [](auto &r) { r.with_wave().cp_n = -1; }},
+        {0x20, [](auto &r) { r.with_wave().periodicity = GRX_BS_PERIODICITY_PER; }},
+        {0x10, [](auto &r) { r.with_wave().knots[4] = 2.5; }},
+        {0x10, [](auto &r) { r.with_wave().knots[4] = NAN; }},
+        {0x40, [&](auto &r) { r.with_wave().data_mask |= GRX_BS_CP_G_NODES, r.cp_g_nodes = not_points; }},
+        {0x400, [&](auto &r) { r.with(three); }},
+        {0x2400, [&](auto &r) { r.with(three).data_mask ^= GRX_BS_INTERP_PARAMETERS; }},
+        {0x2000, [&](auto &r) { r.with(three).parameters[2] = 0.5; }},
+        {0x2000, [&](auto &r) { r.with_wave().with(three).parameters[2] = 3.5; }},
+        {0x1000, [&](auto &r) { r.with(three).data_mask ^= GRX_BS_INTERP_VECTORS; }},
+        {0x1000, [&](auto &r) { r.with(three).types[0] = GRX_BS_ITYPE_DERIV1_DIR; }},
+        {0x800, [&](auto &r) { r.with(three).types[0] = GRX_BS_ITYPE_G_COI; }},
+        {0x4000, [&](auto &r) { r.with(three).types[0] = 9; }},
+    };
+    for (std::size_t i = 0; i < cases.size(); ++i) {
+        spline_record record;
+        cases[i].second(record);
+        EXPECT_TRUE(drawing.add_spline(record, {}, &status).erased) << "case " << i;
+        EXPECT_EQ(std::pair(status, record.error_mask),
+                  std::pair(int{GRX_STATUS_BS_BAD_DATA}, cases[i].first))
+            << "case " << i;
+    }
+    EXPECT_EQ(engine.add_spline_g(&drawing, nullptr, &status), nullptr);
+    EXPECT_EQ(engine.list_g_nodes(0, nullptr, nullptr), 1);
+}
+
+TEST_F(splines, an_update_is_taken_whole_or_not_at_all) {
+    geometry &spline = drawing.add_spline(spline_record().with_wave());
+    engine.evaluate();
+    spline_record update;
+    update.with_wave().places[0] = 1.0;
+    update.knots[5] = 0.5;
+    EXPECT_EQ(engine.update_spline(spline.handle, &update), GRX_STATUS_BS_BAD_DATA);
+    update.data_mask = GRX_BS_DEGREE;
+    update.degree = 2;
+    EXPECT_EQ(engine.update_spline(spline.handle, &update), GRX_STATUS_BS_BAD_DATA);
+    EXPECT_EQ(update.error_mask, GRX_BS_DEGREE | GRX_BS_KNOT_VECTOR);
+    expect_control_points(spline, wave);
+
+    const figure longer = uniform_spline(2, {{0, 0}, {1, 1}, {2, 0}, {3, 1}, {4, 0}, {5, 1}, {6, 0}, {7, 1}});
+    drawing.redraw(spline, longer);
+    engine.evaluate();
+    expect_control_points(spline, longer.control_points);
+    EXPECT_EQ(spline.knots, longer.knots);
+}
+
+TEST_F(splines, a_matrix_moves_the_control_points_also_under_a_standing_plan) {
+    geometry &spline = drawing.add_spline(spline_record().with_wave());
+    engine.evaluate();
+    double matrix[9] = {0, -1, 1, 1, 0, 2, 0, 0, 1};
+    ASSERT_EQ(engine.transform_spline(spline.handle, matrix), GRX_BS_STATUS_OK);
+    engine.re_evaluate();
+    EXPECT_EQ(engine.transform_spline(drawing.point({}).handle, matrix), GRX_BS_STATUS_NOT_A_SPLINE);
+    EXPECT_EQ(engine.transform_spline(spline.handle, nullptr), GRX_STATUS_BS_BAD_DATA);
+    matrix[2] = NAN;
+    EXPECT_EQ(engine.transform_spline(spline.handle, matrix), GRX_STATUS_BS_BAD_DATA);
+    expect_control_points(spline, {{1, 2}, {-2, 4}, {-2, 6}, {1, 8}, {2, 10}, {0, 12}});
+}
+
+} // namespace
+} // namespace sketch_solver::test
