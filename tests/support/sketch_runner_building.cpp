@@ -42,8 +42,7 @@ bool sketch_runner::add_geometry(statement &next) {
         return offset_of(parent, next.number());
     };
     const std::string name = next.word();
-    return declare_geometry(
-        drawing().add(take_drawn_figure(), name), next);
+    return declare_geometry(drawing().add(take_drawn_figure(), name), next);
 }
 
 bool sketch_runner::declare_geometry(geometry &added, statement &next) {

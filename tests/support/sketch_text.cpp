@@ -36,9 +36,10 @@ std::string sketch_text(sketch &drawing) {
     std::ostringstream text;
     for (const geometry &g : drawing.geometries())
         if (!g.erased && !is_set(g))
-            text << (g.kind == GRX_SPLINE ? spline_statement(g)
-                                          : std::string(word_for(geometry_words, g.kind)) + ' ' + g.name + (g.parent ? ' ' + g.parent->name : "") +
-                                                text_of(g.numbers(), exact_digits))
+            text << (g.kind == GRX_SPLINE
+                         ? spline_statement(g)
+                         : std::string(word_for(geometry_words, g.kind)) + ' ' + g.name +
+                               (g.parent ? ' ' + g.parent->name : "") + text_of(g.numbers(), exact_digits))
                  << (g.closed ? " closed" : "")
                  << (g.fixed_at                      ? " fixed"
                      : drawing.status(g) == G_FROZEN ? " frozen"

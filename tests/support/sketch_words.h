@@ -33,7 +33,7 @@ inline constexpr std::array<coded_word<geometry_type_code>, 8> geometry_words{
      {"circle", GRX_CIRCLE},
      {"ellipse", GRX_ELLIPSE},
      {"bezier", GRX_PARAMETRIC},
-{"spline", GRX_SPLINE},
+     {"spline", GRX_SPLINE},
      {"offset", GRX_OFFSET_OF_CURVE},
      {"offset", GRX_OFFSET_OF_ELLIPSE}}};
 

@@ -97,7 +97,9 @@ std::vector<double> track::special_parameters() const {
     return special;
 }
 
-bool is_curve(const figure &f) { return is_offset(f) || f.kind == GRX_ELLIPSE || f.kind == GRX_PARAMETRIC || f.kind == GRX_SPLINE; }
+bool is_curve(const figure &f) {
+    return is_offset(f) || f.kind == GRX_ELLIPSE || f.kind == GRX_PARAMETRIC || f.kind == GRX_SPLINE;
+}
 
 track track_of(const figure &f) {
     const vector2 along = unit_vector(f.direction), across = -along.perpendicular();
