@@ -96,7 +96,7 @@ bool rule_sequence::reduce_drawn_geometry() {
 
     attempt(census_.equal_distance_count > 0, rule_equal_distance_configurations);
 
-    // not handled yet: rule_spline_dependences
+    attempt(census_.spline_count > 0, rule_spline_dependences, rule_mode::add);
     return std::exchange(has_changed_, false);
 }
 
@@ -134,7 +134,7 @@ void rule_sequence::prune_moved_geometry() {
 }
 
 void rule_sequence::prune_drawn_geometry() {
-    // not handled yet: rule_spline_dependences, pruning only
+    prune(census_.spline_count > 0, rule_spline_dependences, rule_mode::prune_only);
     if (const solving_context &census = current_solving_context();
         census.parametric_count + census.spline_count > 0) {
         settle_dependence_connections(graph_.application_d_list);

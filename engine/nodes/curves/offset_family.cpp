@@ -69,6 +69,11 @@ bool same_offset_base(const g_node &first, const g_node &second) {
     return (first.is_offset() || second.is_offset()) && same_offset_base(*first.shape, *second.shape);
 }
 
+const g_node *carrier_of(const g_node &offset) {
+    g_node *base = const_cast<g_node &>(offset).offset_base();
+    return base->rigid_body()->cluster_record ? base->rigid_body() : base;
+}
+
 bool has_unresolved_offset(const g_node &geometry) {
     return any_offset_below(geometry, [](const g_node &offset) { return offset.status != RESOLVED; });
 }

@@ -21,6 +21,9 @@ bool is_in_offset_family(const g_node &geometry);
 /// One of the two is an offset, and both lie on one curve.
 bool same_offset_base(const g_node &first, const g_node &second);
 
+/// What an offset moves with in a cluster: its base, or the set of that when the set is in the cluster.
+const g_node *carrier_of(const g_node &offset);
+
 /// These ask about all offsets below `geometry`.
 bool has_unresolved_offset(const g_node &geometry);
 bool has_held_offset(const g_node &geometry);

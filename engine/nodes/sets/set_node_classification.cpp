@@ -4,6 +4,7 @@
 #include "engine/nodes/planning/search_budget.h"
 #include "engine/nodes/sets/anchor_census.h"
 #include "engine/placement/geometry/geometry_tests.h"
+#include "engine/nodes/curves/offset_family.h"
 
 #include <algorithm>
 
@@ -27,7 +28,9 @@ bool hangs_on_one_point(const set_node &set) {
     const g_node *point = nullptr;
     const g_node *line = nullptr;
     for (const g_node *member : set.members.members<g_node>()) {
-        if (is_idle(*member))
+        // Only the set that the engine makes of a spline and its control points can hold the base of an offset.
+        is_blocked = has_unresolved_offset(*member) || (has_held_offset(*member) && !set.is_held());
+        if (is_idle(*member) && member->offsets.empty())
             continue;
         const g_node *&like = member->is_line() ? line : point;
         like = like ? like : member;

@@ -10,6 +10,7 @@
 #include "engine/numeric/cluster/symmetric_start.h"
 #include "engine/numeric/curves/dependence_equation.h"
 #include "engine/numeric/equations/gauge_equation.h"
+#include "engine/nodes/curves/offset_family.h"
 
 #include <algorithm>
 #include <vector>
@@ -141,7 +142,7 @@ bool cluster_builder::assign_offset_columns() {
     for (member_record &record : cluster.members) {
         if (!record.node->is_offset())
             continue;
-        const member_record *base = cluster.record_of(record.node->offset_base());
+        const member_record *base = cluster.record_of(carrier_of(*record.node));
         if (!base)
             return false;
         const int distance = record.roles.size;

@@ -7,6 +7,7 @@
 #include "engine/numeric/curves/curve_parameter.h"
 #include "engine/numeric/linear/jet.h"
 #include "engine/placement/geometry/kind_freedoms.h"
+#include "engine/nodes/curves/offset_family.h"
 
 namespace sketch_solver {
 
@@ -85,7 +86,7 @@ public:
 private:
     /// An offset turns with its base, whose pivot travels with every step.
     static vector2 pivot_of(const g_node &geometry) {
-        const g_node *base = const_cast<g_node &>(geometry).offset_base();
+        const g_node *base = geometry.is_offset() ? carrier_of(geometry) : &geometry;
         return numeric_cluster::vars_of(base->cluster_record ? base : &geometry)->reference_point;
     }
 

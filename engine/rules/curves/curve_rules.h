@@ -10,6 +10,10 @@ namespace sketch_solver {
 /// more without adding, it prunes what these then make surplus.
 bool rule_ellipse_configurations(graph_contents &graph, rule_mode mode);
 
+/// Restates on the control points of a spline what touches it where it passes through one. Run once more
+/// without adding, it prunes the contacts that these then imply.
+bool rule_spline_dependences(graph_contents &graph, rule_mode mode);
+
 /// Prunes the incidences that follow from the symmetry of the ellipse about its centre and its axes.
 void prune_ellipse_redundancies(g_node &ellipse);
 

@@ -5,6 +5,8 @@
 #include "engine/graph/symmetry_queries.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/curves/curve_dependences.h"
+#include "engine/rules/symmetry/mirrored_splines.h"
+#include "engine/nodes/curves/spline_g_node.h"
 
 #include <algorithm>
 
@@ -13,7 +15,11 @@ namespace {
 
 /// Whether both curves are derived from geometries that `correspond`, pair by pair.
 template <class Correspond>
-bool are_derived_alike(const g_node &first, const g_node &second, Correspond correspond) {
+bool are_derived_alike(g_node &first, g_node &second, Correspond correspond) {
+    if (first.is_spline() && second.is_spline())
+        return have_like_control_points(first, second) &&
+               std::ranges::equal(first.as_spline()->control_point_nodes(), second.as_spline()->control_point_nodes(),
+                                  [&](g_node *own, g_node *other) { return correspond(*own, *other); });
     const ptr_stack<g_node> own = defining_nodes_of(first);
     const ptr_stack<g_node> others = defining_nodes_of(second);
     return own.size() == others.size() && std::ranges::all_of(own, [&](g_node *defining) {
@@ -35,7 +41,6 @@ void settle_identity(d_node &identity) {
                          [](g_node &own, g_node &other) { return &own == &other || own.same_set(other); }));
 }
 
-// not handled yet: the control points of two splines must also correspond in their order
 void settle_symmetry(const hub_node &hub) {
     const bool holds =
         are_derived_alike(*hub.end_1_geometry(), *hub.end_2_geometry(), [&](g_node &own, g_node &other) {

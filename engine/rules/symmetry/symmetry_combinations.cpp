@@ -14,6 +14,7 @@
 #include "engine/rules/symmetry/mirrored_neighbours.h"
 #include "engine/rules/symmetry/mirrored_relations.h"
 #include "engine/rules/symmetry/symmetric_pairs.h"
+#include "engine/rules/symmetry/mirrored_splines.h"
 
 #include <algorithm>
 #include <cmath>
@@ -273,11 +274,10 @@ bool symmetric_tangent_lines(mirror_map &mirrors, const symmetry &lines) {
 }
 
 bool derive_symmetries(mirror_map &mirrors) {
-    // not handled yet: the defining points of two mirrored splines, which are images too
     return mirrors.for_each([&](const symmetry &pair) {
         return symmetry_through_axis_image(mirrors, pair) |
                symmetry_through_axis_image(mirrors, pair.reversed()) |
-               symmetric_tangent_lines(mirrors, pair) | derive_symmetry_consequences(mirrors, pair);
+               symmetric_tangent_lines(mirrors, pair) | symmetric_spline_points(mirrors, pair) | derive_symmetry_consequences(mirrors, pair);
     });
 }
 

@@ -7,6 +7,7 @@
 #include "engine/rules/symmetry/mirror_searches.h"
 #include "engine/rules/symmetry/mirrored_relations.h"
 #include "engine/rules/symmetry/symmetry_pruning.h"
+#include "engine/rules/symmetry/mirrored_splines.h"
 
 namespace sketch_solver {
 
@@ -157,7 +158,7 @@ private:
 
 void prune_symmetry_family_b(graph_contents &graph, node_list &fixed_incidences) {
     mirror_map mirrors(graph);
-    // not handled yet: contacts at the parameters of two mirrored splines
+    prune_mirrored_spline_contacts(mirrors);
     {
         mirrored_relation_pruning relations(mirrors);
         relations.propagate_fixed_incidences(fixed_incidences);

@@ -2,6 +2,7 @@
 
 #include "engine/rules/symmetry/mirror_figures.h"
 #include "engine/rules/symmetry/mirror_map.h"
+#include "engine/rules/symmetry/mirrored_splines.h"
 
 namespace sketch_solver {
 
@@ -9,7 +10,7 @@ void prune_symmetry_family(graph_contents &graph) {
     mirror_map mirrors(graph);
     prune_axis_spoke_configurations(mirrors);
     prune_symmetric_connections(mirrors);
-    // not handled yet: the end conditions of a spline, which repeat those of its image
+    prune_mirrored_splines(mirrors);
 }
 
 } // namespace sketch_solver
