@@ -151,6 +151,9 @@ std::vector<double> zeros_along(const track &curve, const std::function<double(c
         const std::size_t below = i > 0 ? i - 1 : i, above = std::min(i + 1, samples.size() - 1);
         if (values[i] * values[above] < 0.0) {
             zeros.push_back(sign_change_between(samples[i], samples[above], value));
+            // At a corner of its base an offset has two points.
+            if (samples[above] - samples[i] < 1e-11)
+                zeros.push_back(samples[above]);
         } else if (values[i] * values[below] >= 0.0 &&
                    std::abs(values[i]) <= std::min(std::abs(values[below]), std::abs(values[above]))) {
             const double least = least_between(samples[below], samples[above], size);

@@ -1,10 +1,10 @@
 // How a rigid set can be taken out of the graph, judged by the members that its connections reach.
 
+#include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/search_budget.h"
 #include "engine/nodes/sets/anchor_census.h"
 #include "engine/placement/geometry/geometry_tests.h"
-#include "engine/nodes/curves/offset_family.h"
 
 #include <algorithm>
 
@@ -28,9 +28,7 @@ bool hangs_on_one_point(const set_node &set) {
     const g_node *point = nullptr;
     const g_node *line = nullptr;
     for (const g_node *member : set.members.members<g_node>()) {
-        // Only the set that the engine makes of a spline and its control points can hold the base of an offset.
-        is_blocked = has_unresolved_offset(*member) || (has_held_offset(*member) && !set.is_held());
-        if (is_idle(*member) && member->offsets.empty())
+        if (is_idle(*member))
             continue;
         const g_node *&like = member->is_line() ? line : point;
         like = like ? like : member;
@@ -134,7 +132,11 @@ anchor_census::anchor_census(set_node &set) : is_blocked(set.status == NOT_RESOL
         stopped_early = is_blocked || (anchor_count > 2 && freedoms_taken > most_freedoms);
         if (stopped_early)
             break;
-        if (is_idle(*member))
+        // Only the set that the engine makes of a spline and its control points can hold the base of an
+        // offset.
+        if (has_unresolved_offset(*member) || (has_held_offset(*member) && !set.is_held()))
+            is_blocked = true;
+        else if (is_idle(*member))
             idle.push(member);
         else
             count_member(set, *member);

@@ -2,6 +2,7 @@
 
 #include "engine/graph/d_node.h"
 #include "engine/graph/visit_mark.h"
+#include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/active_components.h"
 #include "engine/numeric/cluster/anchoring.h"
@@ -10,7 +11,6 @@
 #include "engine/numeric/cluster/symmetric_start.h"
 #include "engine/numeric/curves/dependence_equation.h"
 #include "engine/numeric/equations/gauge_equation.h"
-#include "engine/nodes/curves/offset_family.h"
 
 #include <algorithm>
 #include <vector>

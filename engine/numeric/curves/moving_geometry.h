@@ -2,12 +2,12 @@
 
 #include "engine/base/resolution_context.h"
 #include "engine/curves/curve_frame.h"
+#include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/curves/curve_parameter.h"
 #include "engine/numeric/linear/jet.h"
 #include "engine/placement/geometry/kind_freedoms.h"
-#include "engine/nodes/curves/offset_family.h"
 
 namespace sketch_solver {
 

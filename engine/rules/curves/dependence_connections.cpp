@@ -5,8 +5,8 @@
 #include "engine/graph/symmetry_queries.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/curves/curve_dependences.h"
-#include "engine/rules/symmetry/mirrored_splines.h"
 #include "engine/nodes/curves/spline_g_node.h"
+#include "engine/rules/symmetry/mirrored_splines.h"
 
 #include <algorithm>
 
@@ -18,7 +18,8 @@ template <class Correspond>
 bool are_derived_alike(g_node &first, g_node &second, Correspond correspond) {
     if (first.is_spline() && second.is_spline())
         return have_like_control_points(first, second) &&
-               std::ranges::equal(first.as_spline()->control_point_nodes(), second.as_spline()->control_point_nodes(),
+               std::ranges::equal(first.as_spline()->control_point_nodes(),
+                                  second.as_spline()->control_point_nodes(),
                                   [&](g_node *own, g_node *other) { return correspond(*own, *other); });
     const ptr_stack<g_node> own = defining_nodes_of(first);
     const ptr_stack<g_node> others = defining_nodes_of(second);

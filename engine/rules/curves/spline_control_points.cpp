@@ -1,5 +1,6 @@
-// A spline passes through a control point wherever as many knots coincide as its degree says, and at an end it
-// leaves towards the next one. What touches it there is restated on these points, which can be constructed.
+// A spline passes through a control point wherever as many knots coincide as its degree says, and at an end
+// it leaves towards the next one. What touches it there is restated on these points, which can be
+// constructed.
 
 #include "engine/rules/curves/curve_rules.h"
 
@@ -94,7 +95,8 @@ private:
         // A line through the end may still touch somewhere else.
         curve_handle on_line(*line.shape);
         on_line.set_point(far_contact_point(get_connection_key(tangency)));
-        const std::optional<parameter_interval> window = parameter_window(shape_, *help, *line.shape, on_line);
+        const std::optional<parameter_interval> window =
+            parameter_window(shape_, *help, *line.shape, on_line);
         const double margin = shape_.parameter_tolerance();
         return !window || (t >= window->low - margin && t <= window->high + margin);
     }

@@ -38,8 +38,11 @@ void prune_symmetries_of(const neighbours &touching, const mirror_map &mirrors, 
 } // namespace
 
 bool have_like_control_points(g_node &first, g_node &second) {
-    const auto follows = [](const spline_g_node *spline) { return spline && spline->follows_control_points(); };
-    return follows(first.as_spline()) && follows(second.as_spline()) && first.shape->same_spline(*second.shape);
+    const auto follows = [](const spline_g_node *spline) {
+        return spline && spline->follows_control_points();
+    };
+    return follows(first.as_spline()) && follows(second.as_spline()) &&
+           first.shape->same_spline(*second.shape);
 }
 
 bool symmetric_spline_points(mirror_map &mirrors, const symmetry &splines) {
@@ -49,8 +52,9 @@ bool symmetric_spline_points(mirror_map &mirrors, const symmetry &splines) {
     const std::vector<g_node *> &images = splines.second.as_spline()->control_point_nodes();
     bool changed = false;
     for (std::size_t i = 0; i < points.size(); ++i)
-        changed |= points[i]->same_set(*images[i]) ? mirrors.put_centre_on(*points[i], splines.axis)
-                                                   : mirrors.add_symmetry(*points[i], *images[i], splines.axis);
+        changed |= points[i]->same_set(*images[i])
+                       ? mirrors.put_centre_on(*points[i], splines.axis)
+                       : mirrors.add_symmetry(*points[i], *images[i], splines.axis);
     return changed;
 }
 

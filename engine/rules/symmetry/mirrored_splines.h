@@ -1,7 +1,7 @@
 #pragma once
 
-// Two splines that follow their control points, and have the same degree, knots and weights, are mirror images
-// when those points are, one by one.
+// Two splines that follow their control points, and have the same degree, knots and weights, are mirror
+// images when those points are, one by one.
 
 #include "engine/rules/symmetry/mirror_map.h"
 

@@ -13,8 +13,8 @@
 #include "engine/rules/symmetry/mirror_tests.h"
 #include "engine/rules/symmetry/mirrored_neighbours.h"
 #include "engine/rules/symmetry/mirrored_relations.h"
-#include "engine/rules/symmetry/symmetric_pairs.h"
 #include "engine/rules/symmetry/mirrored_splines.h"
+#include "engine/rules/symmetry/symmetric_pairs.h"
 
 #include <algorithm>
 #include <cmath>
@@ -277,7 +277,8 @@ bool derive_symmetries(mirror_map &mirrors) {
     return mirrors.for_each([&](const symmetry &pair) {
         return symmetry_through_axis_image(mirrors, pair) |
                symmetry_through_axis_image(mirrors, pair.reversed()) |
-               symmetric_tangent_lines(mirrors, pair) | symmetric_spline_points(mirrors, pair) | derive_symmetry_consequences(mirrors, pair);
+               symmetric_tangent_lines(mirrors, pair) | symmetric_spline_points(mirrors, pair) |
+               derive_symmetry_consequences(mirrors, pair);
     });
 }
 

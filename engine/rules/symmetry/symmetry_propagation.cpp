@@ -6,8 +6,8 @@
 #include "engine/rules/fixed_geometry/fixed_geometry_rules.h"
 #include "engine/rules/symmetry/mirror_searches.h"
 #include "engine/rules/symmetry/mirrored_relations.h"
-#include "engine/rules/symmetry/symmetry_pruning.h"
 #include "engine/rules/symmetry/mirrored_splines.h"
+#include "engine/rules/symmetry/symmetry_pruning.h"
 
 namespace sketch_solver {
 
