@@ -1,5 +1,6 @@
 #include "engine/rules/symmetry/mirrored_splines.h"
 
+#include "engine/base/solving_context.h"
 #include "engine/graph/p_node.h"
 #include "engine/nodes/curves/spline_g_node.h"
 #include "engine/rules/connections/link_searches.h"
