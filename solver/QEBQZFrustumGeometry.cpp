@@ -5,7 +5,9 @@
 #include "model/QEBQZCircleBd.h"
 #include "model/QEBQZLineBd.h"
 #include "model/QEBQZSet.h"
+#include "solver/QEBQZConstraintIterator.h"
 #include "solver/QEBQZConstraintManager.h"
+#include "solver/QEBQZDependence.h"
 #include "solver/engine_nodes.h"
 
 #include <cstring>
@@ -49,6 +51,24 @@ bool takes_motion(const QEBQZGeometry &geometry) {
     return geometry.Autorization(PROTECTION_FIXED) &&
            (!geometry.IsKindOf(QEBQZCurveBd_Type) ||
             static_cast<const QEBQZCurveBd &>(geometry).GetSupport()->Autorization(PROTECTION_FIXED));
+}
+
+/// A curve is rebuilt from all its parents after the solve. If the host has erased its ties to them, or taken
+/// one out of the solver, it will not lie where the engine has satisfied its other constraints.
+bool would_leave_constraints(QEBQZGeometry &geometry) {
+    if (!geometry.IsProcedural())
+        return false;
+    int ties = 0, known_ties = 0, constraints = 0;
+    for (QEBQZConstraintIterator member{QEBQZElementH(&geometry)}; member();) {
+        const QEBQZConstraintH constraint = member.GetReference();
+        const bool is_tie =
+            constraint->IsKindOf(QEBQZDependence_Type) && constraint->GetElem1().Get() == &geometry;
+        ties += is_tie;
+        (is_tie ? known_ties : constraints) += constraint->HasNode() ? 1 : 0;
+    }
+    QEBListValQEBQZGeometryH parents;
+    geometry.GetParents(0, parents);
+    return constraints > 0 && parents.Size() > 0 && (ties == 0 || known_ties < ties);
 }
 
 vector2 chord_direction(const QEBQZCurveBd &curve) {
@@ -130,7 +150,7 @@ void QEBQZFrustumGeometry::transform(const double *matrix, void *geometry) {
     auto *element = required_element<QEBQZGeometry>(geometry);
     if (!element)
         return;
-    if (!takes_motion(*element))
+    if (!takes_motion(*element) || would_leave_constraints(*element))
         return undo_unless_taken(geometry, E_FAIL);
     double rows[3][3];
     std::memcpy(rows, matrix, sizeof rows);

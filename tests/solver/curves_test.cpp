@@ -3,6 +3,7 @@
 #include "tests/model/curve_zoo.h"
 
 #include "model/procedural_parents.h"
+#include "solver/QEBQZConstraintIterator.h"
 
 namespace sketch_solver::testing_host {
 namespace {
@@ -80,6 +81,17 @@ TEST_F(rounded_slot, holds_a_line_against_the_offset_of_a_growing_arc) {
     EXPECT_NEAR(wall->GetOrigin().GetX(), 73, 1e-4);
     ASSERT_EQ(change(radius, 12), S_OK);
     EXPECT_NEAR(wall->GetOrigin().GetX(), 75, 1e-4);
+}
+
+TEST_F(rounded_slot, reports_no_tangency_to_an_offset_whose_source_the_solver_does_not_know) {
+    const QEBQZOffsetCurveBdH rim = offset(right, 3);
+    const QEBQZLineBdH wall = line({84, 0}, {84, 20});
+    relate(Reference, wall);
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(editor().Remove(QEBQZConstraintIterator::Find(rim, Dependence)), S_OK);
+    const QEBQZConstraintH contact = relate(Tangency, wall, rim);
+    EXPECT_EQ(solve(), S_FALSE);
+    EXPECT_NE(contact->GetDiagnostic(), QEB2DCstDiag::WellDefined);
 }
 
 /// The curves that the host owns take no constraints.
