@@ -1,6 +1,7 @@
-// Sketches that hang together by symmetries and equalities: the time per geometry must not grow with their
-// size.
+// Sketches that hang together by symmetries, patterns and equalities: the time per geometry must not grow
+// with their size.
 
+#include "tests/support/large_patterns.h"
 #include "tests/support/large_relations.h"
 #include "tests/support/mirrored_outline.h"
 
@@ -81,6 +82,12 @@ BENCHMARK_CAPTURE(relations_changed_value, radii_equal_to_first, circles_equal_t
 BENCHMARK_CAPTURE(relations_first_solve, circles_in_a_wedge, draw_circles_in_a_wedge)->Apply(sizes);
 BENCHMARK_CAPTURE(relations_first_solve, equal_steps, equal_steps)->Apply(sizes);
 BENCHMARK_CAPTURE(relations_changed_value, equal_steps, equal_steps)->Apply(sizes);
+BENCHMARK_CAPTURE(relations_first_solve, pattern_row_of_holes, draw_patterned_row)->Apply(sizes);
+BENCHMARK_CAPTURE(relations_changed_value, pattern_row_of_holes, draw_patterned_row)->Apply(sizes);
+BENCHMARK_CAPTURE(relations_first_solve, pattern_ring_of_holes, draw_patterned_ring)->Apply(sizes);
+BENCHMARK_CAPTURE(relations_changed_value, pattern_ring_of_holes, draw_patterned_ring)->Apply(sizes);
+BENCHMARK_CAPTURE(relations_first_solve, pattern_row_of_slots, draw_patterned_slots)->Apply(sizes);
+BENCHMARK_CAPTURE(relations_changed_value, pattern_row_of_slots, draw_patterned_slots)->Apply(sizes);
 
 } // namespace
 } // namespace sketch_solver::test

@@ -25,6 +25,10 @@ enum geometry_component : int {
     COMPONENT_MINOR_RADIUS = 4,
     /// Follows the components of every kind: where on a curve the row in hand measures.
     COMPONENT_PARAMETER = 6,
+    /// Of a linear pattern, which turns like a line.
+    COMPONENT_STEP = 0,
+    /// Of a circular pattern.
+    COMPONENT_STEP_ANGLE = 2,
 };
 
 /// What the equations of a cluster know about one geometry: how its unknowns are scaled, which the

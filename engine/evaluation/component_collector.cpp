@@ -4,12 +4,12 @@
 #include "engine/graph/r_node.h"
 #include "engine/graph/visit_mark.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/patterns/pattern_node.h"
 
 namespace sketch_solver {
 
 bool is_free_standing_line(const g_node &geometry) {
-    // not handled yet: a line that carries equation terms, or that defines a pattern, which its copies would
-    // share
+    // not handled yet: a line that carries equation terms, which its copies would share
     return geometry.is_line() && geometry.is_plainly_fixed() && !geometry.owning_set() &&
            geometry.references.dependants.empty();
 }
@@ -61,6 +61,11 @@ void g_node::collect_component(component_collector &collector) {
     for (link_end *end : links.all())
         if (end->dimension()->is_internal() && !end->far_node()->is_temporary())
             collector.reach(end->far_node());
+}
+
+void pattern_node::collect_component(component_collector &collector) {
+    g_node::collect_component(collector);
+    collector.reach(defining_node);
 }
 
 void d_node::collect_component(component_collector &collector) {

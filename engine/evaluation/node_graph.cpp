@@ -12,6 +12,7 @@
 #include "engine/interface/dimension_system_impl.h"
 #include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/curves/offset_g_node.h"
+#include "engine/nodes/patterns/pattern_node.h"
 #include "engine/nodes/sets/scalable_set_node.h"
 #include "engine/placement/geometry/dimension_kinds.h"
 
@@ -172,8 +173,7 @@ d_node *node_graph::add_d3(void *application, g_node &first, g_node &second, g_n
     if (!application || &first == &second || &first == &third || &second == &third)
         return nullptr;
     const dimension_type_code type = frustum::dimension_type(application);
-    // not handled yet: PATTERNED
-    if ((type != GRX_SYMMETRIC && type != GRX_MIDPOINT) ||
+    if ((type != GRX_SYMMETRIC && type != GRX_MIDPOINT && type != GRX_PATTERNED) ||
         !d3_kinds_allowed(type, *first.shape, *second.shape, *third.shape))
         return nullptr;
 
@@ -181,11 +181,20 @@ d_node *node_graph::add_d3(void *application, g_node &first, g_node &second, g_n
     d_node *constraint = nullptr;
     if (type == GRX_SYMMETRIC)
         constraint = new symmetric_d_node(nullptr, first, second, third, &application_d_list, application);
+    else if (type == GRX_PATTERNED)
+        constraint = new patterned_d_node(application, first, second, third, application_d_list);
     else
         constraint = new midpoint_d_node(nullptr, first, second, third, &application_d_list, application);
     for (g_node *geometry : {&first, &second, &third})
         geometry->add_reference(*constraint);
     return constraint;
+}
+
+g_node *node_graph::add_pattern(void *application, g_node &defining) {
+    if (!application)
+        return nullptr;
+    reset_state();
+    return make_pattern_node(application, defining, unknown_list);
 }
 
 d_node *node_graph::add_d4(void *application, g_node &first, g_node &second, g_node &third, g_node &fourth) {
@@ -217,7 +226,7 @@ chirality_result node_graph::change_chirality(d_node &dimension, g_node *first, 
 
 bool node_graph::move_to_set(g_node &geometry, g_node *set) {
     if (set && (!set->is_set_node() || geometry.is_set_node() || geometry.is_auxiliary_node() ||
-                is_in_offset_family(geometry)))
+                is_in_offset_family(geometry) || geometry.is_pattern_node()))
         return false;
     if (geometry.owning_set() == set)
         return true;

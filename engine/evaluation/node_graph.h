@@ -78,7 +78,11 @@ public:
     d_node *add_d(void *application, g_node &first, g_node &second);
     r_node *add_r(void *application, g_node &geometry);
 
-    /// SYMMETRIC about the line `third`, or MIDPOINT with the middle `third`.
+    /// Null when `defining` is of a kind that defines none.
+    g_node *add_pattern(void *application, g_node &defining);
+
+    /// SYMMETRIC about the line `third`, MIDPOINT with the middle `third`, or PATTERNED by the pattern
+    /// `third`.
     d_node *add_d3(void *application, g_node &first, g_node &second, g_node &third);
 
     /// EQUAL_DISTANCE between the first two geometries and the last two.

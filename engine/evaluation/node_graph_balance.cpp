@@ -6,6 +6,7 @@
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/curves/straight_stretches.h"
 #include "engine/placement/geometry/kind_freedoms.h"
+#include "engine/nodes/patterns/pattern_node.h"
 
 #include <algorithm>
 
@@ -59,6 +60,8 @@ void count_geometry_freedoms(g_node &geometry, balance_record &record) {
     record.constrained_freedoms += geometry.radius_freedoms();
     if (slides_on_straight_stretch(geometry))
         --record.constrained_freedoms;
+    if (const pattern_node *pattern = geometry.as_pattern(); pattern && pattern->pattern_determined())
+        ++record.taken_freedoms;
     // Each DEPENDENCE has been counted as taking one freedom.
     if (geometry.curve_has_dependence() && !geometry.is_plainly_fixed())
         if (const int count = count_dependence_links(geometry, true); count > 0)
@@ -73,7 +76,6 @@ void count_geometry_freedoms(g_node &geometry, balance_record &record) {
     record.constrained_freedoms -= freedoms.free;
     if (geometry.is_simple_kind() && !geometry.is_plainly_fixed())
         record.constrained_freedoms += std::max(geometry.freedoms - geometry.freedoms_taken_by_links(), 0);
-    // not handled yet: patterns
 }
 
 } // namespace

@@ -6,6 +6,7 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/p_node.h"
 #include "engine/graph/r_node.h"
+#include "engine/nodes/patterns/pattern_node.h"
 #include "engine/nodes/planning/loose_rings.h"
 #include "engine/nodes/sets/set_node.h"
 
@@ -167,7 +168,7 @@ void node_graph::prepare_fresh() {
     for_each_geometry([](g_node &geometry) { geometry.reset_transforms(); });
     for_each_geometry([](g_node &geometry) { geometry.reset_solution(); });
     begin_connections();
-    // not handled yet: preparing patterns and variables
+    // not handled yet: preparing variables
     measure_zero_tolerance();
 }
 
@@ -177,6 +178,9 @@ void node_graph::begin_connections() {
         for (connector *connection : list->members<connector>())
             connection->begin_evaluation();
     for_each_parameter([](p_node &parameter) { parameter.make_parameter_unknown(); });
+    for (g_node *geometry : unknown_list.members<g_node>())
+        if (pattern_node *pattern = geometry->as_pattern())
+            pattern->prepare_evaluation();
 }
 
 bool node_graph::has_curves() const {

@@ -22,10 +22,9 @@ void retire_as(d_node &dimension, node_status state) {
     if (dimension.type == GRX_EQUAL_RADIUS && dimension.is_internal())
         return;
     dimension.retire(PRUNED);
-    // The spoke of an axis speaks for its symmetry.
-    d_node *symmetry =
-        dimension.type == GRX_SYMMETRY_AXIS_SPOKE ? dimension.hub_of()->owner_d_node() : nullptr;
-    (symmetry ? *symmetry : dimension).set_state(state);
+    // A spoke of an axis or of a pattern speaks for its constraint.
+    const bool is_spoke = dimension.type == GRX_SYMMETRY_AXIS_SPOKE || dimension.type == GRX_PATTERN_SPOKE;
+    (is_spoke ? *dimension.hub_of()->owner_d_node() : dimension).set_state(state);
 }
 
 /// Between frozen geometry a relation that holds is kept as a fact for the rules. What it implies goes to

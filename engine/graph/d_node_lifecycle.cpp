@@ -5,6 +5,7 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/p_node.h"
+#include "engine/graph/patterned_d_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/planning/refiling.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
@@ -144,6 +145,8 @@ void d_node::release_after_solve(solve_stage stage) {
 }
 
 bool d_node::add_parallel_for_lines(node_list &internal_connections, bool even_if_labelled) {
+    if (type == GRX_PATTERN_SPOKE)
+        return state_parallel_instances(*this, internal_connections);
     if (!is_line_pair_distance())
         return false;
     g_node &first = *first_end_node();

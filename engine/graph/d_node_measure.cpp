@@ -9,9 +9,11 @@
 #include "engine/curves/point_pair_list.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/p_node.h"
+#include "engine/graph/patterned_d_node.h"
 #include "engine/graph/spline_part_d_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/patterns/pattern_node.h"
 #include "engine/placement/geometry/dimension_measures.h"
 #include "engine/placement/geometry/directed_distance.h"
 #include "engine/placement/geometry/geometry_tests.h"
@@ -104,6 +106,15 @@ bool symmetric_spoke_holds(const d_node &spoke) {
     const solve_geometry &axis = *spoke.hub_third_geometry()->shape;
     return (!spoke.needs_position_test() || positions_symmetric(first, second, axis)) &&
            (!spoke.needs_direction_test() || directions_symmetric(first, second, axis));
+}
+
+bool pattern_spoke_holds(const d_node &spoke) {
+    const solve_geometry &first = *spoke.hub_first_geometry()->shape;
+    const solve_geometry &second = *spoke.hub_second_geometry()->shape;
+    const solve_geometry &pattern = *spoke.hub_third_geometry()->shape;
+    const int steps = spoke_multiplier(spoke);
+    return (!spoke.needs_position_test() || pattern_step_matches(first, second, pattern, steps)) &&
+           (!spoke.needs_direction_test() || pattern_image_matches(first, second, pattern, steps));
 }
 
 } // namespace
@@ -200,6 +211,12 @@ bool d_node::holds(check_stage stage) const {
     case GRX_SYMMETRIC_SPOKE:
     case GRX_SYMMETRY_AXIS_SPOKE:
         return symmetric_spoke_holds(*this);
+    case GRX_PATTERNED:
+        return third_geometry()->as_pattern()->agrees_with_defining_node() &&
+               pattern_instance_matches(first, second, *third_geometry()->shape,
+                                        static_cast<const patterned_d_node *>(this)->multiplier());
+    case GRX_PATTERN_SPOKE:
+        return pattern_spoke_holds(*this);
     case GRX_MIDPOINT:
         return equidistant_from(first, second, *third_geometry()->shape);
     case GRX_MIDPOINT_END_SPOKE:
@@ -217,7 +234,7 @@ bool d_node::holds(check_stage stage) const {
     case GRX_DISPLACEMENT:
         return (second.position() - first.position() - target_vector(false)).length() < linear_resolution();
     default:
-        // not handled yet: patterns and equal parameters; they have no measure, and so fail
+        // not handled yet: equal parameters; they have no measure, and so fail
         return has_required_measure(stage) && meets_fixed_parameters(*this);
     }
 }

@@ -2,24 +2,15 @@
 
 #include "engine/graph/graph_contents.h"
 #include "engine/nodes/auxiliary/hub_node.h"
-#include "engine/placement/geometry/geometry_tests.h"
 
 #include <cassert>
 #include <utility>
 
 namespace sketch_solver {
 
-namespace {
-
-bool radius_can_change(const g_node &circle) {
-    return circle.kind() != GRX_CIRCLE_IN_SET && !circle.is_held();
-}
-
-} // namespace
-
 symmetric_d_node::symmetric_d_node(std::unique_ptr<dimension_item> record, g_node &first, g_node &second,
                                    g_node &axis, node_list *owner, void *application)
-    : three_geometry_d_node(std::move(record), first, second, axis, owner, GRX_SYMMETRIC, application) {}
+    : image_d_node(std::move(record), first, second, axis, owner, GRX_SYMMETRIC, application) {}
 
 void symmetric_d_node::prepare() {
     d_node::prepare();
@@ -35,41 +26,11 @@ void symmetric_d_node::prepare() {
     equate_radii(graph->internal_d_list);
 }
 
-void symmetric_d_node::equate_radii(node_list &internal_connections) {
-    g_node &first = *first_end_node();
-    g_node &second = *second_end_node();
-    const auto equate = [&](dimension_type_code equality) {
-        return first.add_internal_d(second, equality, internal_connections);
-    };
-    // Circles that are drawn equal need the connection too: either radius may be given another value.
-    if (first.is_circle_kind() &&
-        (radius_can_change(first) || radius_can_change(second) || !same_size(*first.shape, *second.shape)))
-        radius_connections_ = {equate(GRX_EQUAL_RADIUS), nullptr};
-    else if (first.kind() == GRX_ELLIPSE)
-        radius_connections_ = {equate(GRX_EQUAL_MAJOR_RADIUS), equate(GRX_EQUAL_MINOR_RADIUS)};
-}
-
-void symmetric_d_node::drop_radius_connections() {
-    for (d_node *connection : radius_connections_)
-        if (connection)
-            connection->remove();
-    radius_connections_ = {};
-}
-
 void symmetric_d_node::restore_ends() {
     hub = nullptr;
-    radius_connections_ = {};
-    d_node::restore_ends();
+    image_d_node::restore_ends();
 }
 
-d_status_code symmetric_d_node::merge_d_status(d_status_code status) {
-    connector::merge_d_status(status);
-    if (hub)
-        connector::merge_d_status(d_status_of(hub->status));
-    for (const d_node *connection : radius_connections_)
-        if (connection)
-            connector::merge_d_status(connection->public_status);
-    return public_status;
-}
+d_status_code symmetric_d_node::merge_d_status(d_status_code status) { return merge_with_parts(status, hub); }
 
 } // namespace sketch_solver

@@ -110,6 +110,14 @@ d_node *dimension_system::add_dv(void *application, g_node *g1, g_node *g2) {
     return add_pair_dimension(*impl_, "GRX_add_dv", application, g1, g2);
 }
 
+g_node *dimension_system::add_pattern(void *application, g_node *defining) {
+    return operation(*impl_, "GRX_add_pattern", application, defining).run([&] {
+        const auto call = api_call::change(*impl_);
+        g_node *geometry = call.node_of(defining);
+        return geometry ? call.handle_of(impl_->add_pattern(application, *geometry)) : nullptr;
+    });
+}
+
 d_node *dimension_system::add_d3(void *application, g_node *g1, g_node *g2, g_node *g3) {
     return operation(*impl_, "GRX_add_d3", application, g1, g2, g3).run([&]() -> d_node * {
         const auto call = api_call::dimensioning(*impl_);

@@ -73,7 +73,11 @@ public:
     /// Adds a dimension of the type that `dimension_type` answers; null when it cannot join such geometries.
     d_node *add_d(void *application, g_node *g1, g_node *g2);
     d_node *add_dv(void *application, g_node *g1, g_node *g2);
-    /// Adds a symmetry of `g1` and `g2` about the line `g3`, or makes `g3` their midpoint.
+    /// Adds a pattern along a line or curve, or about a point or circle; null for other kinds. The engine
+    /// finds its step, and erases it together with `defining`.
+    g_node *add_pattern(void *application, g_node *defining);
+    /// Adds a symmetry of `g1` and `g2` about the line `g3`, makes `g3` their midpoint, or makes `g2` an
+    /// instance of `g1` in the pattern `g3`.
     d_node *add_d3(void *application, g_node *g1, g_node *g2, g_node *g3);
     /// Makes the distance between `g1` and `g2` equal to that between `g3` and `g4`.
     d_node *add_d4(void *application, g_node *g1, g_node *g2, g_node *g3, g_node *g4);

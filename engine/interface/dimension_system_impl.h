@@ -87,6 +87,7 @@ public:
     g_node *add_g(void *application);
     g_node *add_offset_g(void *application, g_node &parent);
     d_node *add_d(void *application, g_node &g1, g_node &g2);
+    g_node *add_pattern(void *application, g_node &defining);
     d_node *add_d3(void *application, g_node &g1, g_node &g2, g_node &g3);
     d_node *add_d4(void *application, g_node &g1, g_node &g2, g_node &g3, g_node &g4);
     r_node *add_r(void *application, g_node &g);

@@ -89,6 +89,13 @@ d_node *dimension_system_impl::add_d(void *application, g_node &g1, g_node &g2) 
     return added;
 }
 
+g_node *dimension_system_impl::add_pattern(void *application, g_node &defining) {
+    drop_evaluation_caches();
+    node_graph &partition = partition_of(defining);
+    const partition_frame frame(partition);
+    return partition.add_pattern(application, defining);
+}
+
 d_node *dimension_system_impl::add_d3(void *application, g_node &g1, g_node &g2, g_node &g3) {
     if (pending_trial)
         return static_cast<d_node *>(adopt_pending(application, {&g1, &g2, &g3}));

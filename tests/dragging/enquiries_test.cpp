@@ -49,7 +49,7 @@ void expect_structure_as_drawn(sketch &drawing) {
             tied.merge(geometries_of(*static_cast<dimension *>(d)));
         tied.erase(&g);
         for (geometry &other : drawing.geometries())
-            if (!other.erased && (other.set == &g || other.parent == &g || g.parent == &other ||
+            if (!other.erased && (other.set == &g || other.parent == &g || g.parent == &other || other.defining == &g || g.defining == &other ||
                                   std::ranges::count(other.recipe.points, &g) > 0 ||
                                   std::ranges::count(g.recipe.points, &other) > 0))
                 tied.insert(&other);

@@ -8,6 +8,7 @@
 #include "tests/support/random_construction.h"
 #include "tests/support/sketch_curves.h"
 #include "tests/support/sketch_offsets.h"
+#include "tests/support/sketch_patterns.h"
 #include "tests/support/sketch_splines.h"
 #include "tests/support/sketch_words.h"
 #include "tests/support/track.h"
@@ -95,13 +96,15 @@ bool is_plausible(const dimension &d) {
 class session_writer {
 public:
     explicit session_writer(unsigned seed)
-        : random(seed), has_sets(seed % 3 == 0), has_offsets(seed % 11 == 7), has_splines(seed % 20 == 7) {}
+        : random(seed), has_sets(seed % 3 == 0), has_offsets(seed % 11 == 7), has_splines(seed % 20 == 7), has_patterns(seed % 5 == 2 && !has_offsets && !has_splines) {}
 
     std::vector<std::string> write() {
         write_settings();
         const std::size_t geometry_count = 2 + random.below(random.one_in(20) && !has_splines ? 60 : 10);
         for (std::size_t i = 0; i < geometry_count; ++i)
             add_geometry();
+        for (std::size_t left = has_patterns ? 1 + random.below(2) : 0; left > 0; --left)
+            add_pattern();
         for (std::size_t left = has_sets ? 1 + random.below(1 + geometry_count / 2) : 0; left > 0; --left)
             add_set();
         for (std::size_t left = 1 + random.below(2 * geometry_count + 2); left > 0; --left)
@@ -152,8 +155,10 @@ private:
             kinds.push_back(random.one_in(2) ? GRX_ELLIPSE : GRX_PARAMETRIC);
 
         // A few types at a time meet each other far more often than all of them together.
-        types = {random.pick(dimension_words), dimension_words.front()};
-        for (const dimension_word &word : dimension_words)
+        std::vector<dimension_word> words(dimension_words.begin(), dimension_words.end());
+        std::erase_if(words, [](const dimension_word &word) { return word.code == GRX_PATTERNED; });
+        types = {random.pick(words), words.front()};
+        for (const dimension_word &word : words)
             if (random.one_in(2))
                 types.push_back(word);
     }
@@ -261,9 +266,12 @@ private:
         const geometry *parent = has_offsets && !geometries.empty() ? &random.pick(geometries) : nullptr;
         if (parent && (!is_curve(*parent) || random.one_in(4)))
             parent = nullptr;
+        add_figure(parent ? offset_of(*parent, any_offset_distance()) : any_figure(random.pick(kinds)), parent);
+    }
+
+    void add_figure(const figure &intended, const geometry *parent = nullptr) {
         geometry &added = geometries.emplace_back();
-        static_cast<figure &>(added) =
-            parent ? offset_of(*parent, any_offset_distance()) : any_figure(random.pick(kinds));
+        static_cast<figure &>(added) = intended;
         added.name = "g" + std::to_string(geometries.size());
         const bool is_held = random.one_in(held_odds);
         const figure drawn = is_held && !is_mischief() ? figure(added) : drawn_for(added);
@@ -272,6 +280,49 @@ private:
             return say(spline_line(added, drawn) + (is_held ? hold : ""));
         say(std::string(word_for(geometry_words, added.kind)) + ' ' + added.name +
             (parent ? ' ' + parent->name : "") + text_of(drawn) + (is_held ? hold : ""));
+    }
+
+    /// With a few instances of a few originals, which are drawn for it.
+    void add_pattern() {
+        const geometry &defining = random.pick(geometries);
+        const std::string pattern = " p" + std::to_string(++pattern_count);
+        say("pattern" + pattern + ' ' + defining.name);
+        const bool is_ring = defining.kind == GRX_POINT || defining.kind == GRX_CIRCLE;
+        const int count = 2 + static_cast<int>(random.below(4));
+        const bool closes = is_ring && random.one_in(2);
+        const double turn = (random.one_in(3) ? -degree : degree) * (closes ? 360.0 / count : 30.0);
+        const vector2 shift = scale * grid_step(3) * unit_vector(defining.direction);
+        const auto relate = [&](geometry &from, geometry &to, int steps) {
+            if (is_mischief())
+                steps = random.pick(std::array{0, -steps, steps + 1, 1000000, 999999999, -999999999});
+            dimension &added = dimensions.emplace_back();
+            added.name = "d" + std::to_string(dimensions.size());
+            added.type = GRX_PATTERNED;
+            added.ends = {&from, &to};
+            say(added.name + ": patterned " + from.name + ' ' + to.name + pattern + ' ' +
+                std::to_string(steps));
+        };
+        for (std::size_t left = 1 + random.below(3); left > 0; --left) {
+            geometry &original = random.pick(geometries);
+            const bool is_chain = random.one_in(2);
+            geometry *previous = &original;
+            for (int step = 1; step < count; ++step) {
+                add_figure(is_ring ? moved_figure(original, {}, step * turn, defining.position)
+                                   : moved_figure(original, step * shift));
+                relate(is_chain ? *previous : original, geometries.back(), is_chain ? 1 : step);
+                previous = &geometries.back();
+            }
+            if (closes)
+                relate(*previous, original, 1);
+        }
+    }
+
+    void edit_patterns() {
+        if (random.one_in(2))
+            add_pattern();
+        else
+            say(random.pick(std::array{"erase p", "fix p", "freeze p"}) +
+                std::to_string(1 + random.below(pattern_count)));
     }
 
     std::string any_set() { return " s" + std::to_string(1 + random.below(set_count)); }
@@ -349,6 +400,8 @@ private:
     void add_dimension() {
         const bool repeats = !dimensions.empty() && (is_mischief() || random.one_in(20));
         dimension &added = dimensions.emplace_back(repeats ? random.pick(dimensions) : invent_dimension());
+        if (added.type == GRX_PATTERNED)
+            added = invent_dimension();
         added.name = "d" + std::to_string(dimensions.size());
 
         std::string line = added.name + ": " + std::string(word_for(dimension_words, added.type));
@@ -423,6 +476,8 @@ private:
         do {
             if (has_sets && random.one_in(2))
                 edit_sets();
+            if (has_patterns && random.one_in(4))
+                edit_patterns();
             switch (random.below(6)) {
             case 0:
                 add_geometry();
@@ -532,6 +587,8 @@ private:
     const bool has_offsets;
     const bool has_splines;
     std::size_t set_count = 0;
+    const bool has_patterns;
+    std::size_t pattern_count = 0;
     std::vector<geometry_type_code> kinds;
     std::vector<dimension_word> types;
 

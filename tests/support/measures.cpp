@@ -9,6 +9,7 @@
 #include "tests/support/sketch_curves.h"
 #include "tests/support/sketch_dependences.h"
 #include "tests/support/sketch_offsets.h"
+#include "tests/support/sketch_patterns.h"
 #include "tests/support/sketch_sets.h"
 #include "tests/support/track.h"
 
@@ -112,7 +113,7 @@ bool figure::is_finite() const {
 }
 
 std::vector<double> figure::numbers() const {
-    if (is_set(*this))
+    if (is_set(*this) || is_pattern(*this))
         return {};
     if (is_offset(*this))
         return {offset};
@@ -181,6 +182,8 @@ double measure(const dimension &measured) {
         return std::abs(a.radius - b.radius);
     case GRX_SYMMETRIC:
         return difference(mirrored(a, last), b);
+    case GRX_PATTERNED:
+        return difference(stepped(a, *measured.ends[2], measured.multiplier), b);
     case GRX_MIDPOINT:
         return inequality(a, last, b, last);
     case GRX_EQUAL_DISTANCE:

@@ -171,6 +171,7 @@ frustum_functions sketch::callbacks() {
 
     table.dimension_type = [](void *d) { return frustum::live<dimension>(d).type; };
     table.dimension_value = [](void *d) { return frustum::live<dimension>(d).value; };
+    table.pattern_multiplier = [](void *d, void *, void *) { return frustum::live<dimension>(d).multiplier; };
     table.dimension_point = frustum::dimension_point;
     table.dimension_point_update = frustum::dimension_point_update;
     table.dimension_parameter_update = [](double t, void *d, void *g) {
@@ -322,9 +323,11 @@ void sketch::undo(undo_mode mode) {
     is_undoing_ = false;
     for (geometry *g : may_go_back)
         accept_place(*g);
-    for (geometry &g : geometries_)
+    for (geometry &g : geometries_) {
+        g.was_undone = true;
         if (g.undo_may_shift_in_set)
             note_place_in_set(g);
+    }
 }
 
 d_status_code sketch::status(const dimension &d) const {
@@ -346,8 +349,13 @@ std::string sketch::breach() const {
 }
 
 std::string sketch::breach_after_solve() const {
+    // Every plan measures the step of an unsolved pattern anew, and an undo does not bring the old one back.
+    const auto has_lost_its_step = [this](const dimension &d) {
+        return d.type == GRX_PATTERNED && d.ends[2]->was_undone && status(*d.ends[2]) != G_WELL_DEFINED &&
+               status(*d.ends[2]) != G_UNDER_DEFINED;
+    };
     for (const dimension &d : dimensions_) {
-        if (d.erased || status(d) != D_SOLVED || violation(d) <= tolerance_)
+        if (d.erased || status(d) != D_SOLVED || has_lost_its_step(d) || violation(d) <= tolerance_)
             continue;
         std::ostringstream text;
         text << d.name << " is reported solved and is missed by " << violation(d);

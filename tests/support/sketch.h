@@ -49,6 +49,9 @@ public:
     geometry &add_spline(const figure &drawn, const spline_recipe &recipe, std::string name = {});
     geometry &add_spline(spline_data &data, std::string name = {}, int *status = nullptr);
 
+    geometry &add_pattern(geometry &defining, std::string name = {});
+    dimension &patterned(geometry &original, geometry &image, geometry &pattern, int multiplier);
+
     dimension &add(dimension described);
     dimension &add(dimension_type_code type, std::vector<geometry *> ends, double value = 0.0);
     dimension &distance(geometry &a, geometry &b, double value) { return add(GRX_DISTANCE, {&a, &b}, value); }

@@ -62,6 +62,8 @@ struct geometry : sketch_object, figure {
     figure in_set{};
     /// It was redrawn, or has joined a set after a solve: an undo gives it a motion from before that.
     bool undo_may_shift_in_set = false;
+    /// An undo has been made since it was added.
+    bool was_undone = false;
     /// By the engine, at any time.
     bool was_moved = false;
     /// As the callbacks have told them.
@@ -69,6 +71,9 @@ struct geometry : sketch_object, figure {
     int told_mask = 0;
     /// How often the engine has evaluated this parametric curve.
     long evaluator_calls = 0;
+    /// Of a pattern: the geometry that defines it, and the engine, which alone knows its step.
+    const geometry *defining = nullptr;
+    dimension_system *step_source = nullptr;
     /// The DEPENDENCEs from which this curve is derived.
     std::vector<const dimension *> dependences{};
     spline_recipe recipe{};
@@ -94,6 +99,9 @@ struct dimension : sketch_object {
 
     /// Of a DEPENDENCE: the control point of the curve that follows the other geometry.
     int control_point = 0;
+
+    /// Of a PATTERNED.
+    int multiplier = 0;
 
     /// A change of chirality was asked for, after which an angle may hold with either sign.
     bool may_be_mirrored = false;

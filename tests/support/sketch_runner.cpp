@@ -73,6 +73,7 @@ sketch_runner::action sketch_runner::action_for(const std::string &keyword) {
         {"resolution", &sketch_runner::set_resolution},
         {"option", &sketch_runner::set_option},
         {"allow-refusals", &sketch_runner::allow_refusals},
+        {"pattern", &sketch_runner::add_pattern},
         {"set", &sketch_runner::add_set},
         {"scalable_set", &sketch_runner::add_set},
         {"help", &sketch_runner::describe_dimension},

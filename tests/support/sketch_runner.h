@@ -48,6 +48,7 @@ private:
     /// Also takes a final `fixed` or `frozen`.
     bool declare_geometry(geometry &added, statement &next);
     bool add_set(statement &next);
+    bool add_pattern(statement &next);
     bool add_dimension(statement &next);
     void read_ahead_for(dimension &described);
     void describe(dimension &described, statement &next);

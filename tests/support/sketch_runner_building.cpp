@@ -64,6 +64,13 @@ bool sketch_runner::add_set(statement &next) {
     return all_joined;
 }
 
+bool sketch_runner::add_pattern(statement &next) {
+    const std::string name = next.word();
+    geometry &pattern = drawing().add_pattern(take_geometry(next), name);
+    declare(name, &pattern);
+    return !pattern.erased;
+}
+
 bool sketch_runner::move_to_set(statement &next) {
     geometry &member = take_geometry(next);
     return drawing().move_to_set(member, next.keyword == "join" ? &take_geometry(next) : nullptr);
@@ -80,6 +87,8 @@ bool sketch_runner::add_dimension(statement &next) {
         described.value = next.number() * unit_of(described);
     if (described.type == GRX_DEPENDENCE)
         described.control_point = next.integer();
+    if (described.type == GRX_PATTERNED)
+        described.multiplier = next.integer();
     read_ahead_for(described);
 
     dimension &added = drawing().add(std::move(described));

@@ -4,6 +4,7 @@
 
 #include "tests/support/sketch_arguments.h"
 #include "tests/support/sketch_curves.h"
+#include "tests/support/sketch_patterns.h"
 #include "tests/support/sketch_sets.h"
 #include "tests/support/sketch_splines.h"
 #include "tests/support/sketch_words.h"
@@ -17,6 +18,8 @@ std::string dimension_text(const dimension &d, int digits) {
     text << d.name << ": " << word_for(dimension_words, d.type);
     for (const geometry *end : d.ends)
         text << ' ' << end->name;
+    if (d.type == GRX_PATTERNED)
+        text << ' ' << d.multiplier;
     text << (d.has_value() ? text_of({d.value / unit_of(d)}, digits) : "") << '\n';
     for (const help_point &help : d.help)
         text << "help " << d.name << ' ' << help.on->name
@@ -35,7 +38,7 @@ std::string dimension_text(const dimension &d, int digits) {
 std::string sketch_text(sketch &drawing) {
     std::ostringstream text;
     for (const geometry &g : drawing.geometries())
-        if (!g.erased && !is_set(g))
+        if (!g.erased && !is_set(g) && !is_pattern(g))
             text << (g.kind == GRX_SPLINE
                          ? spline_statement(g)
                          : std::string(word_for(geometry_words, g.kind)) + ' ' + g.name +
@@ -57,6 +60,9 @@ std::string sketch_text(sketch &drawing) {
             text << (set.fixed_at ? "fix " : "freeze ") << set.name << '\n';
     }
 
+    for (const geometry &pattern : drawing.geometries())
+        if (!pattern.erased && is_pattern(pattern))
+            text << "pattern " << pattern.name << ' ' << pattern.defining->name << '\n';
     for (const dimension &d : drawing.dimensions())
         if (!d.erased)
             text << dimension_text(d, exact_digits);

@@ -43,7 +43,7 @@ inline constexpr std::array<coded_word<solve_mode>, 4> mode_words{
      {"relaxation", GRX_RELAXATION_SOLVE},
      {"weighted", GRX_WEIGHTED_STANDARD_SOLVE}}};
 
-inline constexpr std::array<dimension_word, 17> dimension_words{{
+inline constexpr std::array<dimension_word, 18> dimension_words{{
     {"distance", GRX_DISTANCE, 2},
     {"angle", GRX_ANGLE, 2},
     {"parallel", GRX_PARALLEL, 2},
@@ -59,6 +59,7 @@ inline constexpr std::array<dimension_word, 17> dimension_words{{
     {"major_radius", GRX_MAJOR_RADIUS, 1},
     {"minor_radius", GRX_MINOR_RADIUS, 1},
     {"symmetric", GRX_SYMMETRIC, 3},
+    {"patterned", GRX_PATTERNED, 3},
     {"midpoint", GRX_MIDPOINT, 3},
     {"equal_distance", GRX_EQUAL_DISTANCE, 4},
 }};

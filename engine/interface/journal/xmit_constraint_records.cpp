@@ -1,6 +1,7 @@
 #include "engine/interface/journal/xmit_writer.h"
 
 #include "engine/graph/d_node.h"
+#include "engine/graph/patterned_d_node.h"
 #include "engine/graph/r_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/placement/geometry/closest_points.h"
@@ -127,6 +128,10 @@ void xmit_writer::write_further_geometries(d_node &dimension) {
     case GRX_SYMMETRIC:
     case GRX_MIDPOINT:
         out_.field("FMID_G TAG", geometry_tag(dimension.third_geometry()));
+        break;
+    case GRX_PATTERNED:
+        out_.field("FPATTERN_NODE TAG", geometry_tag(dimension.third_geometry()));
+        out_.field("FMULTIPLIER", static_cast<const patterned_d_node &>(dimension).stated_multiplier());
         break;
     case GRX_EQUAL_DISTANCE:
         out_.field("FEND3 TAG", geometry_tag(dimension.pair_2_first()));

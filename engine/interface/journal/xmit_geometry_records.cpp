@@ -3,6 +3,7 @@
 #include "engine/curves/offset_shape.h"
 #include "engine/graph/d_node.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/patterns/pattern_node.h"
 
 #include <algorithm>
 
@@ -80,6 +81,10 @@ void xmit_writer::write_geometry_group(g_node &geometry) {
     case GRX_SCALABLE_SET:
         write_set(geometry);
         break;
+    case GRX_LINEAR_PATTERN:
+    case GRX_CIRCULAR_PATTERN:
+        write_pattern(geometry);
+        break;
     default:
         return;
     }
@@ -150,6 +155,18 @@ void xmit_writer::write_offset(g_node &offset) {
     out_.field("SIDE ", static_cast<int>(side));
     write_node_record(offset, on_ellipse ? "OFFSET_P_ELL " : "OFFSET_P_PARA ", "FPARAMETRIC TAG ", tag);
     out_.field("OFFPARENT TAG ", geometry_tag(&parent));
+}
+
+void xmit_writer::write_pattern(g_node &pattern) {
+    const solve_geometry &shape = *pattern.shape;
+    g_node *defining = pattern.as_pattern()->defining_node;
+    const bool is_linear = shape.kind == GRX_LINEAR_PATTERN;
+    const int tag = begin_record(is_linear ? "LINEAR_PATTERN" : "CIRCULAR_PATTERN");
+    out_.field("FPOSITION", is_linear ? shape_of(*defining).position() : shape.pattern_centre());
+    out_.field("FVALUE", shape.pattern_value());
+    out_.field(is_linear ? "FDIRECTION" : "FCENTRE", is_linear ? shape.direction() : shape.pattern_centre());
+    write_node_record(pattern, "PATTERN_NODE", "FPATTERN TAG", tag);
+    out_.field("FPATREF TAG", geometry_tag(defining));
 }
 
 void xmit_writer::write_set(g_node &set) {

@@ -42,7 +42,7 @@ void xmit_writer::xmit_write_all() {
         const partition_frame frame(partition_of(*radius));
         write_radius_group(*radius);
     }
-    // not handled yet: the records of patterns, parameters, variables and equations
+    // not handled yet: the records of parameters, variables and equations
     out_.line("# end of data");
 }
 

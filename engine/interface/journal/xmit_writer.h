@@ -67,6 +67,7 @@ private:
     void write_offsets_of(const g_node &base);
     void write_offset(g_node &offset);
     void write_set(g_node &set);
+    void write_pattern(g_node &pattern);
     void write_parametric(g_node &curve);
     void write_samples(const char *count_field, const char *label, const solve_geometry &curve,
                        const std::vector<double> &parameters);

@@ -83,7 +83,14 @@ public:
     symmetric_hub_node *as_symmetric_hub() override { return this; }
 };
 
-// not handled yet: the hub of a PATTERNED constraint
+/// Of a PATTERNED.
+class d3_hub_node final : public hub_node {
+public:
+    d3_hub_node(d_node &patterned, node_list &list)
+        : hub_node(patterned, list, HUB_POSITIONS_AND_DIRECTIONS) {}
+
+    d3_hub_node *as_d3_hub() override { return this; }
+};
 
 class midpoint_hub_node final : public hub_node {
 public:

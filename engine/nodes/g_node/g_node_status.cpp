@@ -377,8 +377,7 @@ void g_node::reset_solution() {
     drag_distance = 0.0;
     drag_level = NO_DRAG_LEVEL;
 
-    // Qualified, since a pattern's override also adds a connection, which its own reset does already.
-    g_node::count_held();
+    count_held();
 }
 
 void g_node::count_held() {

@@ -1,6 +1,7 @@
 // Nodes that cannot be placed as they stand: part of their connections goes to a proxy, or a node that
 // stands for several takes them over.
 
+#include "engine/graph/patterned_d_node.h"
 #include "engine/graph/symmetric_d_node.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/auxiliary/proxy_nodes.h"
@@ -43,6 +44,18 @@ void split_symmetry(link_end &spoke, g_node &proxy, node_list &connections) {
     symmetry.drop_radius_connections();
 }
 
+/// Splits the relation of a pattern likewise.
+void split_pattern_relation(link_end &spoke, g_node &proxy, node_list &connections) {
+    d_node &directions = *spoke.dimension();
+    d_node &positions =
+        *add_pattern_instance(*directions.hub_first_geometry(), *directions.hub_second_geometry(),
+                              pattern_of(directions), spoke_multiplier(directions), connections);
+    positions.release_directions();
+    positions.relation_access()->offset_side = directions.relation_access()->offset_side;
+    directions.release_positions();
+    spoke.move_to_node(proxy);
+}
+
 /// Keeps the new node in the plan if it takes over, and removes it otherwise.
 template <class Node>
 bool take_over_or_remove(Node *placer, node_list &resolved, node_list &candidates) {
@@ -64,7 +77,8 @@ g_node *make_symmetry_proxy(g_node &geometry, node_list &candidates, node_list &
             end->move_to_node(*proxy);
         else if (end->far_node()->as_symmetric_hub() && connection.freedoms_taken == 2)
             split_symmetry(*end, *proxy, connections);
-        // not handled yet: the spoke of a pattern, which is split likewise
+        else if (end->far_node()->as_d3_hub() && geometry.is_line() && connection.freedoms_taken == 2)
+            split_pattern_relation(*end, *proxy, connections);
     }
     proxy->first_link = geometry.links.enabled().front();
     proxy->parallel_link = geometry.add_internal_d(*proxy, GRX_PARALLEL, connections);

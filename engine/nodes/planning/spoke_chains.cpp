@@ -45,6 +45,7 @@ bool bars_pair(const link_end &end) {
     switch (connection.type) {
     case GRX_SYMMETRIC_SPOKE:
     case GRX_SYMMETRY_AXIS_SPOKE:
+    case GRX_PATTERN_SPOKE:
     case GRX_MIDPOINT_END_SPOKE:
     case GRX_MIDPOINT_SPOKE:
     case GRX_DEPENDENCE:

@@ -54,11 +54,12 @@ struct curve_discontinuity {
     curve_values values;
 };
 
-/// Points and circles fold to GRX_POINT, all other curves but lines to GRX_ELLIPSE.
+/// Points, circles and circular patterns fold to GRX_POINT, all other curves but lines to GRX_ELLIPSE.
 constexpr geometry_type_code fold_kind(geometry_type_code kind) {
     switch (kind) {
     case GRX_CIRCLE:
     case GRX_CIRCLE_IN_SET:
+    case GRX_CIRCULAR_PATTERN:
         return GRX_POINT;
     case GRX_PARAMETRIC:
     case GRX_SPLINE:
@@ -222,8 +223,8 @@ public:
     virtual int circular_pattern_word() const { return 0; }
     /// Whether `instance` can be an instance of `original` in this pattern.
     virtual bool pattern_lies_on_path(const solve_geometry & /*original*/,
-                                      const solve_geometry & /*instance*/, double /*linear_tolerance*/,
-                                      double /*angular_tolerance*/) const {
+                                      const solve_geometry & /*instance*/, int /*multiplier*/,
+                                      double /*linear_tolerance*/, double /*angular_tolerance*/) const {
         return false;
     }
     /// Whether `instance` lies `multiplier` steps from `original`.

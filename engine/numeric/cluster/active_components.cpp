@@ -64,6 +64,7 @@ bool acts_on_ellipse_radius(const link_end &end, int radius, visited_set<g_node>
     switch (connection.type) {
     case GRX_CONCENTRIC:
     case GRX_SYMMETRIC_SPOKE:
+    case GRX_PATTERN_SPOKE:
         return false;
     case GRX_COINCIDENT:
         return !axis_point_coincidence(end, radius);

@@ -78,11 +78,12 @@ bool cluster_builder::build(equation_walk walk, bool hold_lone_curve) {
     return true;
 }
 
-// not handled yet: patterns, and values that are variables
+// not handled yet: values that are variables
 bool cluster_builder::is_handled() const {
     const auto is_handled_geometry = [](const member_record &record) {
         const g_node &geometry = *record.node;
-        return geometry.is_simple_kind() || geometry.is_set_node() || geometry.is_auxiliary_node();
+        return geometry.is_simple_kind() || geometry.is_set_node() || geometry.is_pattern_node() ||
+               geometry.is_auxiliary_node();
     };
     const auto has_variable = [](const constraint_record &record) {
         return record.connection->value_end != nullptr;

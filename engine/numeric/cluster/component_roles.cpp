@@ -1,15 +1,13 @@
 #include "engine/numeric/cluster/component_roles.h"
 
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/patterns/pattern_node.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 
 #include <cassert>
 
 namespace sketch_solver {
 namespace {
-
-/// The step of a pattern.
-constexpr int circular_step_component = 2;
 
 component_roles roles_of_kind(geometry_type_code kind) {
     component_roles roles{.count = kind_freedoms(kind), .positions = 2};
@@ -40,7 +38,7 @@ component_roles roles_of_kind(geometry_type_code kind) {
         roles.rotation = COMPONENT_ROTATION;
         break;
     case GRX_CIRCULAR_PATTERN:
-        roles.units[circular_step_component] = component_unit::angle;
+        roles.units[COMPONENT_STEP_ANGLE] = component_unit::angle;
         break;
     default:
         roles.positions = 0;
@@ -61,11 +59,14 @@ component_roles with_offset_distance(component_roles base) {
 
 } // namespace
 
-// not handled yet: a pattern whose step is determined, and the units of variables
+// not handled yet: the units of variables
 component_roles referred_components(g_node &geometry) {
     if (geometry.is_offset())
         return with_offset_distance(roles_of_kind(geometry.offset_base()->kind()));
     component_roles roles = roles_of_kind(geometry.kind());
+    if (const circular_pattern_node *ring = geometry.as_circular_pattern();
+        ring && ring->pattern_determined())
+        roles.count = COMPONENT_STEP_ANGLE;
     if (geometry.is_dp_value_node())
         roles.units[0] = component_unit::parameter;
     return roles;

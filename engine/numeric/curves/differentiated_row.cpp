@@ -23,7 +23,8 @@ row_geometry geometry_of_row(numeric_cluster &cluster, const row_end &end, row_t
         geometry.step_bound[COMPONENT_PARAMETER] = end.parameter->step_bound();
     }
     if (trust == row_trust::full_turn)
-        geometry.step_bound[end.node->is_line() ? COMPONENT_LINE_ANGLE : COMPONENT_ROTATION] =
+        geometry.step_bound[end.node->is_kind(GRX_LINE, GRX_LINEAR_PATTERN) ? COMPONENT_LINE_ANGLE
+                                                                            : COMPONENT_ROTATION] =
             geometry.angular_scale * full_turn;
     return geometry;
 }

@@ -50,8 +50,16 @@ public:
     Number minor_radius() const { return shape.ellipse_minor_radius() + change(COMPONENT_MINOR_RADIUS); }
 
     /// By how much a line or a curve has turned anticlockwise.
-    Number turn() const { return is_line() ? change(COMPONENT_LINE_ANGLE) : -change(COMPONENT_ROTATION); }
+    Number turn() const {
+        return is_line() || shape.kind == GRX_LINEAR_PATTERN ? change(COMPONENT_LINE_ANGLE)
+                                                             : -change(COMPONENT_ROTATION);
+    }
     vector direction() const { return turned(shape.direction()); }
+
+    /// Of a pattern: by how much its step has grown.
+    Number step_change() const {
+        return change(shape.kind == GRX_LINEAR_PATTERN ? COMPONENT_STEP : COMPONENT_STEP_ANGLE);
+    }
 
     /// Of a line: the distance of `place`, positive on its right.
     Number distance_of(const vector &place) const {

@@ -19,6 +19,7 @@ enum class equation_kind {
     general = 1,
     radius = 2,
     symmetry_spoke = 6,
+    pattern_spoke = 7,
     contact_point = 8,
     point_distance = 9,
     same_geometry = 17,

@@ -12,6 +12,7 @@
 #include "engine/numeric/equations/contact_equation_search.h"
 #include "engine/numeric/equations/general_equation.h"
 #include "engine/numeric/equations/midpoint_spoke_equation.h"
+#include "engine/numeric/equations/pattern_spoke_equation.h"
 #include "engine/numeric/equations/point_distance_search.h"
 #include "engine/numeric/equations/radius_equation.h"
 #include "engine/numeric/equations/signed_distance_equations.h"
@@ -24,10 +25,7 @@ namespace sketch_solver {
 
 namespace {
 
-bool has_equations(const g_node &geometry) {
-    // not handled yet: patterns
-    return geometry.is_simple_kind();
-}
+bool has_equations(const g_node &geometry) { return geometry.is_pattern_node() || geometry.is_simple_kind(); }
 
 bool is_fixed_link(const d_node &connection) {
     return connection.type == GRX_PARAMETER_LINK && connection.parameter_nodes[0] &&
@@ -35,15 +33,15 @@ bool is_fixed_link(const d_node &connection) {
 }
 
 bool is_handled(const d_node &connection) {
-    // not handled yet: patterns, shared parameters, directed distances, values in variables
+    // not handled yet: shared parameters, directed distances, values in variables
     if (connection.value_end || connection.type == GRX_NORMAL ||
         connection.distance_direction().is_directed())
         return false;
     if (connection.has_flag(D_OFFSET_FAMILY))
         return true;
     if (const hub_node *hub = connection.hub_of())
-        return connection.type != GRX_PATTERN_SPOKE && has_equations(*hub->end_1_geometry()) &&
-               has_equations(*hub->end_2_geometry()) && has_equations(*hub->third_geometry());
+        return has_equations(*hub->end_1_geometry()) && has_equations(*hub->end_2_geometry()) &&
+               has_equations(*hub->third_geometry());
     return has_equations(*connection.first_end_node()) && has_equations(*connection.second_end_node()) &&
            (general_equation::quantity_of(connection) || curve_distance_equation::serves(connection) ||
             curve_relation_equation::serves(connection) || is_fixed_link(connection) ||
@@ -115,6 +113,8 @@ bool equation_factory::serve_hub(d_node &spoke, equation_list &list) {
             return false;
     if (hub.is_midpoint_hub())
         count_rows(new midpoint_spoke_equation(cluster.rows, spoke, list));
+    else if (hub.as_d3_hub())
+        count_rows(new pattern_spoke_equation(cluster.rows, hub, list));
     else if (hub.end_1_geometry()->is_ellipse_like())
         count_rows(new curve_symmetry_equation(cluster.rows, hub, list));
     else

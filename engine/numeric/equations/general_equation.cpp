@@ -42,6 +42,9 @@ std::optional<quantity> quantity_between_points(const d_node &connection) {
 std::optional<quantity> general_equation::quantity_of(const d_node &dimension) {
     const geometry_type_code first = first_shape(dimension).folded_kind();
     const geometry_type_code second = second_shape(dimension).folded_kind();
+    // The only connection of a linear pattern, other than its spokes, keeps it along its line.
+    if (first == GRX_LINEAR_PATTERN || second == GRX_LINEAR_PATTERN)
+        return first == GRX_ELLIPSE || second == GRX_ELLIPSE ? std::nullopt : std::optional(quantity::angle);
     const auto is_measurable = [](geometry_type_code kind) { return kind == GRX_POINT || kind == GRX_LINE; };
     if (!is_measurable(first) || !is_measurable(second))
         return std::nullopt;

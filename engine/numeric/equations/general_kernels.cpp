@@ -118,8 +118,8 @@ void direction_cosine::add_second_derivatives(curvature_sum &sum, const row_geom
 }
 
 double line_angle(const solve_geometry &from, const solve_geometry &to) {
-    const vector2 start = from.line_direction();
-    const vector2 end = to.line_direction();
+    const vector2 start = from.direction();
+    const vector2 end = to.direction();
     return angle_pm_pi(cross(start, end), dot(start, end));
 }
 

@@ -13,8 +13,6 @@ struct curvature_sum;
 struct geometry_vars;
 struct row_geometry;
 
-// not handled yet: measures on patterns
-
 /// The distance between two points or centres. Where they coincide it has no derivatives.
 namespace point_distance {
 double value(const solve_geometry &first, const solve_geometry &second);

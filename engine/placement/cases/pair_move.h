@@ -33,6 +33,8 @@ struct pair_move {
     double value = 0.0;
     /// The third geometry of a symmetry or a pattern.
     const solve_geometry *extra = nullptr;
+    /// The multiplier of a pattern.
+    int steps = 0;
 
     /// Position, line direction, characteristic direction and line point of the known geometry.
     vector2 position() const { return second->position(); }

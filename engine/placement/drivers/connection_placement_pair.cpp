@@ -10,6 +10,7 @@
 #include "engine/placement/cases/point_line_cases.h"
 #include "engine/placement/cases/two_connection_cases.h"
 #include "engine/placement/drivers/midpoint_spokes.h"
+#include "engine/placement/drivers/pattern_spokes.h"
 #include "engine/placement/drivers/placing_link.h"
 
 #include <algorithm>
@@ -57,8 +58,7 @@ placement_level place_by_classes(const sorted_links &links, const placement_requ
     case class_pair(mirror_spoke, mirror_spoke):
         return place_from_two_mirror_spokes(links.first, links.second, request.orientation, motion);
     default:
-        // not handled yet: a spoke of a pattern with a second connection
-        return LEVEL_NOT_PLACED;
+        return place_pattern_pair(links, request.orientation, motion);
     }
 }
 
@@ -113,8 +113,7 @@ placement_level place_ellipse_by_classes(const sorted_links &links, const placem
         mirror_move(*turning.first, *turning.second, *turning.extra, turning.side(), motion);
         return place_case_position_offset(shifting, {}, motion);
     default:
-        // not handled yet: an ellipse in a pattern
-        return LEVEL_NOT_PLACED;
+        return place_pattern_pair(links, NO_ORIENTATION, motion);
     }
 }
 

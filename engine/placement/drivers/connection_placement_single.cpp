@@ -4,6 +4,7 @@
 #include "engine/placement/cases/mirror_moves.h"
 #include "engine/placement/cases/point_line_cases.h"
 #include "engine/placement/drivers/far_motion.h"
+#include "engine/placement/drivers/pattern_spokes.h"
 #include "engine/placement/drivers/placing_link.h"
 
 namespace sketch_solver {
@@ -91,8 +92,7 @@ placement_level place_single(link_end &end, const placement_request &request, tr
     case GRX_SYMMETRY_AXIS_SPOKE:
         return place_mirror_axis(link, motion);
     case GRX_PATTERN_SPOKE:
-        // not handled yet: placing a pattern or one of its images
-        return LEVEL_NOT_PLACED;
+        return place_from_pattern_spoke(link, motion);
     default:
         if (link.connection.freedoms_taken > 1)
             return place_case_position_offset(link.move, link.connection.target_vector(link.move.a_is_first),

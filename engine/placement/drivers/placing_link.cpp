@@ -1,5 +1,6 @@
 #include "engine/placement/drivers/placing_link.h"
 
+#include "engine/graph/patterned_d_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/groups/cluster_node.h"
 #include "engine/placement/drivers/far_motion.h"
@@ -27,6 +28,16 @@ placing_link::placing_link(link_end &own_end, dimension_value_access *own_access
         move.extra = connection.hub_second_geometry()->shape.get();
         move.value_object = connection.relation_access();
         break;
+    case GRX_PATTERN_SPOKE: {
+        const g_node *partner = connection.other_node_of(own);
+        const g_node &from = partner ? *partner : *connection.hub_first_geometry();
+        move.second = from.shape.get();
+        move.extra =
+            (partner ? connection.hub_third_geometry() : connection.hub_second_geometry())->shape.get();
+        move.value_object = connection.relation_access();
+        move.steps = spoke_multiplier(connection, from);
+        break;
+    }
     case GRX_MIDPOINT_END_SPOKE:
         move.second = connection.third_geometry()->shape.get();
         break;

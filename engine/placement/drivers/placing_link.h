@@ -19,6 +19,8 @@ namespace sketch_solver {
 ///     plain                 the far geometry                       its own
 ///     symmetric spoke       the mirror partner   the axis          that of the symmetry
 ///     spoke of an axis      the first partner    the second        that of the symmetry
+///     spoke of an instance  its partner          the pattern       that of the relation
+///     spoke of a pattern    the first instance   the second        that of the relation
 ///     midpoint end spoke    the middle                             its own
 ///     midpoint spoke        the bisector                           none
 ///

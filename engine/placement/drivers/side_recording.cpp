@@ -10,6 +10,7 @@
 #include "engine/placement/cases/point_line_cases.h"
 #include "engine/placement/cases/two_connection_cases.h"
 #include "engine/placement/drivers/midpoint_spokes.h"
+#include "engine/placement/drivers/pattern_spokes.h"
 #include "engine/placement/drivers/placing_link.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 
@@ -27,6 +28,7 @@ bool has_side(dimension_type_code type) {
     case GRX_COINCIDENT:
     case GRX_TANGENT:
     case GRX_SYMMETRIC_SPOKE:
+    case GRX_PATTERN_SPOKE:
     case GRX_DISPLACEMENT:
     case GRX_MIDPOINT_END_SPOKE:
     case GRX_MIDPOINT_SPOKE:
@@ -111,8 +113,7 @@ int record_side_by_kind_pair(link_end &end, const recording_request &request) {
     case GRX_SYMMETRY_AXIS_SPOKE:
         return recordable_if(end.owner_node()->shape->kind == GRX_LINE);
     case GRX_PATTERN_SPOKE:
-        // not handled yet: patterns
-        return NOT_RECORDABLE;
+        return record_pattern_spoke_side(end);
     default:
         // A cluster node carries over the side that the connection recorded for itself.
         return request.context ? NO_ORIENTATION : record_plain_side(end, request);
@@ -147,8 +148,7 @@ int record_side_by_pair_class(link_end &first, link_end &second, const recording
     case class_pair(mirror_spoke, mirror_spoke):
         return record_two_mirror_spokes(one, another);
     default:
-        // not handled yet: a spoke of a pattern with a second connection
-        return NOT_RECORDABLE;
+        return record_pattern_pair_side(links);
     }
 }
 
@@ -171,8 +171,7 @@ int record_ellipse_pair(link_end &first, link_end &second, const recording_reque
     case class_pair(mirror_spoke, concentric):
         return recordable_if(links.first.connection.is_angular_type());
     default:
-        // not handled yet: an ellipse in a pattern
-        return NOT_RECORDABLE;
+        return record_pattern_pair_side(links);
     }
 }
 
@@ -182,7 +181,8 @@ int record_connection_side(link_end &end, bool *keeps_help) {
     const d_node &connection = *end.dimension();
     if (!has_side(connection.type))
         return NO_ORIENTATION;
-    if (connection.freedoms_taken == 1 || connection.type == GRX_SYMMETRIC_SPOKE)
+    if (connection.freedoms_taken == 1 || connection.type == GRX_SYMMETRIC_SPOKE ||
+        connection.type == GRX_PATTERN_SPOKE)
         return record_side_by_kind_pair(end, {.keeps_help = keeps_help});
 
     // The connection takes the whole position, which leaves no choice.

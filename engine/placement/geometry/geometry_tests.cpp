@@ -1,11 +1,14 @@
 #include "engine/placement/geometry/geometry_tests.h"
 
 #include "engine/base/evaluation_mode.h"
+#include "engine/nodes/shapes/pattern_geometry.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/placement/cases/point_line_cases.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace sketch_solver {
@@ -274,7 +277,7 @@ bool pattern_image_matches(const solve_geometry &first, const solve_geometry &se
                            const solve_geometry &pattern, int multiplier, double linear_tolerance,
                            double angular_tolerance) {
     return multiplier != 0 &&
-           pattern.pattern_lies_on_path(first, second, linear_tolerance, angular_tolerance);
+           pattern.pattern_lies_on_path(first, second, multiplier, linear_tolerance, angular_tolerance);
 }
 
 bool pattern_step_matches(const solve_geometry &first, const solve_geometry &second,
@@ -282,9 +285,23 @@ bool pattern_step_matches(const solve_geometry &first, const solve_geometry &sec
     return multiplier != 0 && pattern.pattern_is_image(first, second, multiplier, linear_tolerance);
 }
 
+bool curves_are_instances(const solve_geometry &first, const solve_geometry &second,
+                          const solve_geometry &pattern, int multiplier, double linear_tolerance) {
+    const transform steps = motion_of_steps(pattern, multiplier);
+    const parameter_range range = second.parameter_limits();
+    return multiplier != 0 &&
+           std::ranges::all_of(std::array{0.0, 1.0 / 3.0, 2.0 / 3.0, 1.0}, [&](double share) {
+               const double t = std::lerp(range.lower, range.upper, share);
+               return (steps.apply_to_point(first.evaluate(t).point) - second.evaluate(t).point).length() <
+                      linear_tolerance;
+           });
+}
+
 bool pattern_instance_matches(const solve_geometry &first, const solve_geometry &second,
                               const solve_geometry &pattern, int multiplier, double linear_tolerance,
                               double angular_tolerance) {
+    if (first.kind == GRX_PARAMETRIC || first.kind == GRX_SPLINE)
+        return curves_are_instances(first, second, pattern, multiplier, linear_tolerance);
     const bool has_size = is_circular_kind(first) || first.kind == GRX_ELLIPSE;
     return are_like_kinds(first.kind, second.kind) &&
            pattern_image_matches(first, second, pattern, multiplier, linear_tolerance, angular_tolerance) &&

@@ -100,7 +100,12 @@ bool pattern_step_matches(const solve_geometry &first, const solve_geometry &sec
                           const solve_geometry &pattern, int multiplier,
                           double linear_tolerance = linear_resolution());
 
-/// Both of these, and equal sizes.
+/// The steps take one free-form curve onto the other, as far as four samples show.
+bool curves_are_instances(const solve_geometry &first, const solve_geometry &second,
+                          const solve_geometry &pattern, int multiplier,
+                          double linear_tolerance = linear_resolution());
+
+/// On the path, at the step, and of equal size.
 bool pattern_instance_matches(const solve_geometry &first, const solve_geometry &second,
                               const solve_geometry &pattern, int multiplier,
                               double linear_tolerance = linear_resolution(),

@@ -1,0 +1,194 @@
+// What a circular pattern reads from the drawing: its step, and the sense in which it turns.
+
+#include "engine/nodes/patterns/pattern_node.h"
+
+#include "engine/base/angles.h"
+#include "engine/graph/pattern_spoke_searches.h"
+#include "engine/placement/drivers/pattern_spokes.h"
+#include "engine/placement/geometry/closest_points.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <span>
+
+namespace sketch_solver {
+
+namespace {
+
+// ---- The step ----
+
+/// What one relation shows of the step.
+struct shown_turn {
+    double angle; ///< in the sense of the pattern, from the earlier instance to the later
+    double steps; ///< positive
+    /// A half turn where the instances have directions only, which may be drawn either way.
+    double period;
+
+    /// Of the steps that it allows, the one that is nearest to `estimate`.
+    double step_near(double estimate) const {
+        return estimate + std::remainder(angle - steps * estimate, period) / steps;
+    }
+};
+
+std::vector<shown_turn> turns_shown_by(std::span<d_node *const> spokes, const solve_geometry &pattern) {
+    std::vector<shown_turn> turns;
+    for (const d_node *spoke : spokes) {
+        instance_pair pair = instances_of(*spoke);
+        std::optional<double> angle = bearing_change(pair, pattern.pattern_centre());
+        double period = full_turn;
+        if (!angle && pair.first.folded_kind() != GRX_POINT) {
+            const std::optional<bool> opposed = opposed_by_sides(pair, pattern.pattern_centre());
+            pair.opposed = opposed.value_or(false);
+            angle = direction_change(pair);
+            period = opposed ? full_turn : half_turn;
+        }
+        const double sense = pair.steps < 0 ? -pattern.pattern_orientation() : pattern.pattern_orientation();
+        if (angle && pair.steps != 0)
+            turns.push_back({sense * *angle, std::abs(static_cast<double>(pair.steps)), period});
+    }
+    return turns;
+}
+
+/// The smallest step that a relation shows. The nearest instances tell how many whole turns the others span.
+double drawn_step(const pattern_node &pattern) {
+    const std::vector<d_node *> spokes = pattern.spokes();
+    const std::vector<shown_turn> turns = turns_shown_by(spokes, *pattern.shape);
+    const double present = pattern.shape->pattern_value();
+    if (turns.empty())
+        return present;
+
+    const shown_turn nearest = std::ranges::min(
+        turns, {}, [](const shown_turn &turn) { return std::pair(-turn.period, turn.steps); });
+    const double whole =
+        nearest.period == full_turn ? nearest.angle : nearest.steps * nearest.step_near(present);
+    const double estimate = reduce_to_full_turn(whole) / nearest.steps;
+
+    std::optional<double> smallest;
+    for (const shown_turn &turn : turns)
+        if (const double step = turn.step_near(estimate); step >= angular_resolution())
+            smallest = std::min(step, smallest.value_or(step));
+    return smallest.value_or(estimate);
+}
+
+// ---- The orientation; 0 stands for none ----
+
+/// How far anticlockwise `to` lies from `from`, in (0, 2 pi); none unless they have distinct bearings.
+std::optional<double> bearing_between(const pattern_instance &from, const pattern_instance &to,
+                                      vector2 centre) {
+    const auto ray_to = [centre](const g_node &geometry) {
+        return (geometry.is_line() ? project_point_on_line(centre, *geometry.shape)
+                                   : geometry.shape->position()) -
+               centre;
+    };
+    const vector2 first = ray_to(*from.node), second = ray_to(*to.node);
+    const double angle = angle_pm_pi(cross(first, second), dot(first, second));
+    if (std::min(first.length(), second.length()) < linear_resolution() ||
+        std::abs(angle) < angular_resolution())
+        return std::nullopt;
+    return reduce_to_full_turn(angle);
+}
+
+/// The instances are sorted and at distinct steps.
+int orientation_of_three(std::span<const pattern_instance> instances, vector2 centre) {
+    std::size_t best = 0;
+    const auto gap_after = [&](std::size_t at) { return instances[at + 1].step - instances[at].step; };
+    for (std::size_t at = 1; at + 2 < instances.size(); ++at)
+        if (gap_after(at) < gap_after(best))
+            best = at;
+    const std::optional<double> second = bearing_between(instances[best], instances[best + 1], centre);
+    const std::optional<double> third = bearing_between(instances[best], instances[best + 2], centre);
+    if (!second || !third)
+        return 0;
+    return *third <= *second ? -1 : 1;
+}
+
+int orientation_of_two(std::span<const pattern_instance> instances, vector2 centre, step_count period) {
+    const step_count apart = instances[1].step - instances[0].step;
+    const std::optional<double> angle = bearing_between(instances[0], instances[1], centre);
+    if (period == 0 || 2 * apart == period || !angle)
+        return 0;
+    return (2 * apart < period) == (*angle < half_turn) ? 1 : -1;
+}
+
+} // namespace
+
+circular_pattern_node::circular_pattern_node(void *application, g_node &defining, node_list &owner)
+    : pattern_node(std::make_unique<circular_pattern_geometry>(application, defining.shape->position(false)),
+                   defining, owner) {}
+
+void circular_pattern_node::start_from_defining_node() {
+    set_divisor(0);
+    ring().centre = defining_node->shape->position(false);
+    ring().is_oriented = false;
+    pattern_node::start_from_defining_node();
+}
+
+void circular_pattern_node::set_divisor(step_count period) {
+    divisor = period;
+    shape->set_pattern_count(period <= std::numeric_limits<int>::max() ? static_cast<int>(period) : 0);
+}
+
+void circular_pattern_node::merge_multiplier(step_count steps) {
+    set_divisor(divisor == 0 ? steps : common_divisor(divisor, steps));
+    solve_pattern();
+}
+
+step_count circular_pattern_node::step_difference(step_count to, step_count from) const {
+    return divisor == 0 ? to - from : ((to - from) % divisor + divisor) % divisor;
+}
+
+bool circular_pattern_node::links_leave_it_placeable() const {
+    int positional = 0;
+    int angular = 0;
+    for (const link_end *end : links.enabled()) {
+        const d_node &connection = *end->dimension();
+        if (connection.type != GRX_CONCENTRIC && connection.type != GRX_PATTERN_SPOKE)
+            return false;
+        const g_node *instance = connection.hub_first_geometry();
+        if (!instance || instance->folded_kind() == GRX_POINT) {
+            positional += 2;
+            continue;
+        }
+        angular += connection.needs_direction_test();
+        if (connection.needs_position_test())
+            positional += instance->is_line() ? 1 : 2;
+    }
+    return positional <= 2 && angular <= (divisor == 0 ? 1 : 0);
+}
+
+double circular_pattern_node::find_step() {
+    if (rigid_label != 0)
+        find_orientation();
+    // Lines through the centre have no bearings: they take the shorter way round.
+    if (divisor > 2 && !ring().is_oriented && drawn_step(*this) > half_turn)
+        ring().orientation = -ring().orientation;
+    return divisor == 0 ? drawn_step(*this) : full_turn / static_cast<double>(divisor);
+}
+
+void circular_pattern_node::find_orientation() {
+    int found = divisor == 1 || divisor == 2 ? 1 : 0;
+    std::vector<d_node *> relations = spokes();
+    // The feet on lines that are roughly drawn through the centre may lie anywhere, so lines come last.
+    std::ranges::stable_partition(
+        relations, [](const d_node *spoke) { return !spoke->hub_first_geometry()->is_line(); });
+    visited_set<g_node> seen;
+    for (auto spoke = relations.begin(); found == 0 && spoke != relations.end(); ++spoke) {
+        std::vector<pattern_instance> family =
+            pattern_spoke_walk(*(*spoke)->hub_first_geometry(), this, seen);
+        for (pattern_instance &instance : family)
+            instance.step = step_difference(instance.step, 0);
+        std::ranges::stable_sort(family, {}, &pattern_instance::step);
+        family.erase(std::ranges::unique(family, {}, &pattern_instance::step).begin(), family.end());
+        if (family.size() > 2)
+            found = orientation_of_three(family, shape->pattern_centre());
+        else if (family.size() == 2)
+            found = orientation_of_two(family, shape->pattern_centre(), divisor);
+    }
+    if (found != 0) {
+        ring().orientation = found;
+        ring().is_oriented = true;
+    }
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "engine/numeric/curves/row_request.h"
+#include "engine/numeric/equations/symmetry_spoke_equation.h"
+
+namespace sketch_solver {
+
+/// All three spokes of a PATTERNED, with a row for each freedom that its hub still takes. The radii of the
+/// instances have connections of their own.
+class pattern_spoke_equation final : public with_row_requests<symmetry_equation> {
+public:
+    pattern_spoke_equation(int row, hub_node &relation, equation_list &list)
+        : with_row_requests(row, relation, list) {}
+
+    equation_kind kind() const override { return equation_kind::pattern_spoke; }
+
+private:
+    enum class pattern_row {
+        reach,      ///< as far along the row as the steps say, or equally far from the centre
+        bearing,    ///< joined along the row, or turned about the centre by the steps
+        line_place, ///< a line passes where its partner is taken
+        directions,
+    };
+
+    pattern_row case_of(int row) const;
+    void write_row(int row, const row_request &request) const override;
+    bool symmetry_row_is_angular(int row) const override;
+};
+
+} // namespace sketch_solver

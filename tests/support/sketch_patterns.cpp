@@ -1,0 +1,51 @@
+#include "tests/support/sketch_patterns.h"
+
+#include "engine/interface/debug_functions.h"
+#include "tests/support/sketch.h"
+
+#include <cmath>
+
+namespace sketch_solver::test {
+
+figure moved_figure(figure shape, vector2 shift, double angle, vector2 centre) {
+    const auto turn = [&](vector2 v) { return std::cos(angle) * v - std::sin(angle) * v.perpendicular(); };
+    const auto move = [&](vector2 point) { return centre + turn(point - centre) + shift; };
+    shape.position = move(shape.position);
+    shape.direction = turn(shape.direction);
+    for (vector2 &control : shape.control_points)
+        control = move(control);
+    return shape;
+}
+
+figure stepped(const figure &original, const geometry &pattern, int steps) {
+    const double reach = steps * debug_shape_product(*debug_node(*pattern.step_source, pattern.handle));
+    const figure &defining = *pattern.defining;
+    if (pattern.kind == GRX_CIRCULAR_PATTERN)
+        return moved_figure(original, {}, reach, defining.position);
+    const vector2 along = defining.control_points.empty()
+                              ? defining.direction
+                              : defining.control_points.back() - defining.control_points.front();
+    return moved_figure(original, reach * unit_vector(along));
+}
+
+geometry &sketch::add_pattern(geometry &defining, std::string name) {
+    geometry &added = geometries_.emplace_back();
+    const bool is_ring = defining.kind == GRX_POINT || defining.kind == GRX_CIRCLE;
+    added.kind = is_ring ? GRX_CIRCULAR_PATTERN : GRX_LINEAR_PATTERN;
+    added.name = name.empty() ? "g" + std::to_string(geometries_.size()) : std::move(name);
+    added.defining = &defining;
+    added.step_source = engine_.get();
+    added.handle = engine_->add_pattern(&added, defining.handle);
+    added.erased = !added.handle;
+    return added;
+}
+
+dimension &sketch::patterned(geometry &original, geometry &image, geometry &pattern, int multiplier) {
+    dimension described;
+    described.type = GRX_PATTERNED;
+    described.ends = {&original, &image, &pattern};
+    described.multiplier = multiplier;
+    return add(std::move(described));
+}
+
+} // namespace sketch_solver::test
