@@ -5,8 +5,8 @@
 #include "engine/graph/d_node.h"
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/curves/straight_stretches.h"
-#include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/nodes/patterns/pattern_node.h"
+#include "engine/placement/geometry/kind_freedoms.h"
 
 #include <algorithm>
 

@@ -1,7 +1,13 @@
 #include "engine/graph/pattern_spoke_searches.h"
 
+#include "engine/base/solving_context.h"
 #include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/nodes/g_node/identity_walks.h"
+#include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/nodes/patterns/pattern_node.h"
+
+#include <algorithm>
+#include <map>
 
 namespace sketch_solver {
 
@@ -101,6 +107,58 @@ std::optional<pattern_path> pattern_spoke_search_ext(g_node &start, const g_node
             path.hubs.push_back(walk.arrivals[at].over);
     }
     return path;
+}
+
+std::vector<std::pair<g_node *, g_node *>> neighbouring_instance_pairs(g_node &first, g_node &second) {
+    std::vector<std::pair<g_node *, g_node *>> pairs;
+    if (current_solving_context().patterned_count == 0)
+        return pairs;
+    const auto motion_of = [](const link_end &spoke) {
+        const pattern_node &pattern = pattern_of(*spoke.dimension());
+        return std::pair(
+            pattern.sort_key(),
+            pattern.step_difference(spoke_multiplier(*spoke.dimension(), *spoke.owner_node()), 0));
+    };
+    ptr_stack<link_end> at_first, at_second;
+    collect_active_links_of_type(first, GRX_PATTERN_SPOKE, at_first);
+    collect_active_links_of_type(second, GRX_PATTERN_SPOKE, at_second);
+
+    std::map<std::pair<int, step_count>, g_node *> images_of_second;
+    for (const link_end *spoke : at_second) {
+        if (!spoke->other_node())
+            continue;
+        images_of_second.emplace(motion_of(*spoke), spoke->other_node());
+        if (is_pattern_reference(first, pattern_of(*spoke->dimension())))
+            pairs.emplace_back(&first, spoke->other_node());
+    }
+    for (const link_end *spoke : at_first) {
+        if (!spoke->other_node())
+            continue;
+        if (const auto image = images_of_second.find(motion_of(*spoke)); image != images_of_second.end())
+            pairs.emplace_back(spoke->other_node(), image->second);
+        else if (is_pattern_reference(second, pattern_of(*spoke->dimension())))
+            pairs.emplace_back(spoke->other_node(), &second);
+    }
+    return pairs;
+}
+
+bool points_related_by_linear_patterns(g_node &first, g_node &second) {
+    if (current_solving_context().patterned_count == 0 || !first.is_point() || !second.is_point())
+        return false;
+    const std::optional<common_line> join = common_coincident_line(first, second);
+    if (!join)
+        return false;
+    ptr_stack<link_end> at_first, at_second;
+    collect_links_of_type(first, GRX_PATTERN_SPOKE, at_first);
+    collect_links_of_type(second, GRX_PATTERN_SPOKE, at_second);
+    visited_set<g_node> rows_across;
+    for (const link_end *spoke : at_first)
+        if (pattern_node &pattern = pattern_of(*spoke->dimension());
+            pattern.as_linear_pattern() && pattern.defining_node->opposite_direction_label(*join->line))
+            rows_across.insert(&pattern);
+    return std::ranges::any_of(at_second, [&](const link_end *spoke) {
+        return rows_across.contains(&pattern_of(*spoke->dimension()));
+    });
 }
 
 std::optional<ring_relation> circular_pattern_link(g_node &start, const g_node &target) {

@@ -7,6 +7,7 @@
 #include "engine/graph/visit_mark.h"
 
 #include <optional>
+#include <utility>
 #include <vector>
 
 namespace sketch_solver {
@@ -44,6 +45,13 @@ enum class pattern_links { enabled, with_retired };
 std::optional<pattern_path> pattern_spoke_search_ext(g_node &start, const g_node &target,
                                                      const pattern_node &pattern,
                                                      pattern_links links = pattern_links::enabled);
+
+/// The pairs to which one relation each, of the same pattern and steps, takes the two geometries. What a
+/// pattern maps onto itself needs none.
+std::vector<std::pair<g_node *, g_node *>> neighbouring_instance_pairs(g_node &first, g_node &second);
+
+/// Two points on one line are both instances of one linear pattern, which runs across that line.
+bool points_related_by_linear_patterns(g_node &first, g_node &second);
 
 struct ring_relation {
     step_count steps;

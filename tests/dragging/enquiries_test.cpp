@@ -49,9 +49,10 @@ void expect_structure_as_drawn(sketch &drawing) {
             tied.merge(geometries_of(*static_cast<dimension *>(d)));
         tied.erase(&g);
         for (geometry &other : drawing.geometries())
-            if (!other.erased && (other.set == &g || other.parent == &g || g.parent == &other || other.defining == &g || g.defining == &other ||
-                                  std::ranges::count(other.recipe.points, &g) > 0 ||
-                                  std::ranges::count(g.recipe.points, &other) > 0))
+            if (!other.erased &&
+                (other.set == &g || other.parent == &g || g.parent == &other || other.defining == &g ||
+                 g.defining == &other || std::ranges::count(other.recipe.points, &g) > 0 ||
+                 std::ranges::count(g.recipe.points, &other) > 0))
                 tied.insert(&other);
         EXPECT_EQ(
             answer_of([&](int size, void **out) { return engine.get_g_of_g(g.handle, size, nullptr, out); }),

@@ -96,7 +96,8 @@ bool is_plausible(const dimension &d) {
 class session_writer {
 public:
     explicit session_writer(unsigned seed)
-        : random(seed), has_sets(seed % 3 == 0), has_offsets(seed % 11 == 7), has_splines(seed % 20 == 7), has_patterns(seed % 5 == 2 && !has_offsets && !has_splines) {}
+        : random(seed), has_sets(seed % 3 == 0), has_offsets(seed % 11 == 7), has_splines(seed % 20 == 7),
+          has_patterns(seed % 5 == 2 && !has_offsets && !has_splines) {}
 
     std::vector<std::string> write() {
         write_settings();
@@ -266,7 +267,8 @@ private:
         const geometry *parent = has_offsets && !geometries.empty() ? &random.pick(geometries) : nullptr;
         if (parent && (!is_curve(*parent) || random.one_in(4)))
             parent = nullptr;
-        add_figure(parent ? offset_of(*parent, any_offset_distance()) : any_figure(random.pick(kinds)), parent);
+        add_figure(parent ? offset_of(*parent, any_offset_distance()) : any_figure(random.pick(kinds)),
+                   parent);
     }
 
     void add_figure(const figure &intended, const geometry *parent = nullptr) {

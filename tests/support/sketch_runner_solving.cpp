@@ -147,7 +147,10 @@ void sketch_runner::print_all() {
             continue;
         if (std::holds_alternative<geometry *>(object)) {
             const geometry &g = *std::get<geometry *>(object);
-            *print_ << g.name << ' ' << (is_pattern(g) ? "pattern" : is_set(g) ? set_word(g) : word_for(geometry_words, g.kind))
+            *print_ << g.name << ' '
+                    << (is_pattern(g) ? "pattern"
+                        : is_set(g)   ? set_word(g)
+                                      : word_for(geometry_words, g.kind))
                     << text_of(g.kind == GRX_SPLINE ? printed_spline_numbers(g) : g.numbers()) << " status "
                     << drawing().status(g) << " free " << drawing().engine().underdefined_status(g.handle)
                     << '\n';

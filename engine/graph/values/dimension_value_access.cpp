@@ -425,7 +425,6 @@ std::unique_ptr<dimension_value_access> make_value_access(void *application,
                                                           std::unique_ptr<dimension_item> record,
                                                           dimension_type_code type, g_node &first,
                                                           g_node &second) {
-    // not handled yet: the multiplier of a PATTERNED
     auto access = std::make_unique<dimension_value_access>(application, std::move(record), type,
                                                            first.shape.get(), second.shape.get());
     if (first.offset_base() == second.offset_base() || !type_takes_help(type, *first.shape, *second.shape))

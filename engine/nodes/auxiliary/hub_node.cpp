@@ -4,6 +4,7 @@
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/midpoint_d_node.h"
 #include "engine/graph/node_labels.h"
+#include "engine/graph/pattern_spoke_searches.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/nodes/planning/local_solving.h"
@@ -168,7 +169,8 @@ bool midpoint_hub_node::keeps_hub() const {
     if (!middle.containing_set() && std::ranges::any_of(outside, bisects_set_members))
         return false;
 
-    // not handled yet: ends that two linear patterns relate, which keep the hub
+    if (points_related_by_linear_patterns(*end_1_geometry(), *end_2_geometry()))
+        return true;
     const local_solve_code middle_code = middle.rigid_body()->classify_local_solve(nullptr, nullptr, true);
     if (middle_code == LOCAL_NONE ||
         (middle_code >= LOCAL_SET_ONE_ANCHOR && middle_code <= LOCAL_SET_TWO_ANCHORS_ANGLE))

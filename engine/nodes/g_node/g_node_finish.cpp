@@ -9,6 +9,7 @@
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/numeric/cluster/placement_by_connections.h"
+#include "engine/placement/drivers/lines_at_circular_patterns.h"
 #include "engine/placement/geometry/geometry_moves.h"
 #include "engine/placement/geometry/geometry_tests.h"
 
@@ -160,7 +161,6 @@ bool apply_directly(const link_end &end) {
 }
 
 placement_level place_by(const g_node &geometry, const ptr_stack<link_end> &ends, bool follow) {
-    // not handled yet: afterwards a line that a circular pattern ties is put back to the pattern
     switch (ends.size()) {
     case 0:
         return LEVEL_EXACT;
@@ -291,7 +291,10 @@ placement_level g_node::place_from_connections(bool follow) {
         propagate_dependence_change();
         reload_curve_help(*this);
     }
-    return limited_to(place_by(*this, placing, follow), neighbour_level);
+    const placement_level level = place_by(*this, placing, follow);
+    if (level != LEVEL_NOT_PLACED && is_line())
+        restore_line_at_pattern(*this);
+    return limited_to(level, neighbour_level);
 }
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include "engine/base/solving_context.h"
 #include "engine/graph/d_node.h"
+#include "engine/graph/pattern_spoke_searches.h"
 #include "engine/graph/symmetry_queries.h"
 #include "engine/graph/visit_mark.h"
 #include "engine/nodes/g_node/g_node.h"
@@ -23,10 +24,12 @@ bool is_live(const d_node &connection) {
            connection.second_end()->is_enabled();
 }
 
-/// Calls `action(a, b)` with the images of the two geometries in each axis that mirrors both.
-// not handled yet: images under a pattern
+/// Calls `action(a, b)` with the images of the two geometries in each axis that mirrors both, and in
+/// each pattern that moves both.
 template <class Action>
 void for_each_image_pair(g_node &first, g_node &second, Action action) {
+    for (const auto &[one, other] : neighbouring_instance_pairs(first, second))
+        action(*one, *other);
     if (current_solving_context().symmetric_count == 0)
         return;
     ptr_stack<link_end> spokes;

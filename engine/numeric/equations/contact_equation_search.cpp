@@ -1,6 +1,7 @@
 #include "engine/numeric/equations/contact_equation_search.h"
 
 #include "engine/base/solving_context.h"
+#include "engine/graph/pattern_spoke_searches.h"
 #include "engine/graph/symmetry_queries.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/g_node/group_links.h"
@@ -16,8 +17,6 @@
 namespace sketch_solver {
 
 namespace {
-
-// not handled yet: the images of a contact in a pattern
 
 template <class Test>
 bool any_far_node(const ptr_stack<link_end> &ends, Test test) {
@@ -197,11 +196,14 @@ void collect_member_coincidences(const numeric_cluster &cluster, g_node &from, c
             found.push(end);
 }
 
-/// Pushes the mirror images of a point's coincidence, each by its end at the point.
-void collect_mirrored_coincidences(const numeric_cluster &cluster, const link_end &at_point,
-                                   ptr_stack<link_end> &images) {
+/// Pushes the images of a point's coincidence in symmetries and patterns, each by its end at the point.
+void collect_image_coincidences(const numeric_cluster &cluster, const link_end &at_point,
+                                ptr_stack<link_end> &images) {
     g_node &point = *at_point.owner_node();
     g_node &carrier = *at_point.far_node();
+    for (const auto &[point_image, carrier_image] : neighbouring_instance_pairs(point, carrier))
+        collect_member_coincidences(cluster, *point_image, *carrier_image, images);
+
     ptr_stack<link_end> spokes;
     collect_active_links_of_type(point, GRX_SYMMETRIC_SPOKE, spokes);
     for (const link_end *spoke : spokes.top_down())
@@ -224,7 +226,7 @@ equation *make_contact_equation(numeric_cluster &cluster, link_end &at_point, in
                                 visited_set<d_node> &taken) {
     if (equation *made = contact_equation_at(cluster, at_point, at_point, first_row, taken))
         return made;
-    if (current_solving_context().symmetric_count == 0)
+    if (current_solving_context().symmetric_count + current_solving_context().patterned_count == 0)
         return nullptr;
 
     // Depth first through the images, and the images of those; all images of a coincidence are tried
@@ -236,7 +238,7 @@ equation *make_contact_equation(numeric_cluster &cluster, link_end &at_point, in
         if (taken.contains(end->dimension()) || !visited.insert(end->dimension()))
             continue;
         ptr_stack<link_end> images;
-        collect_mirrored_coincidences(cluster, *end, images);
+        collect_image_coincidences(cluster, *end, images);
         for (const link_end *image : images)
             if (equation *made = contact_equation_at(cluster, *image, at_point, first_row, taken))
                 return made;
