@@ -11,6 +11,7 @@
 #include "engine/rules/identity/identity_rules.h"
 #include "engine/rules/incidence/incidence_rules.h"
 #include "engine/rules/midpoints/midpoint_rules.h"
+#include "engine/rules/patterns/pattern_rules.h"
 #include "engine/rules/shared_distances/shared_distance_rules.h"
 #include "engine/rules/symmetry/symmetry_rules.h"
 #include "engine/rules/tangency/tangency_rules.h"
@@ -46,21 +47,23 @@ bool rule_sequence::reduce_before_labels() {
 }
 
 bool rule_sequence::reduce_moved_geometry() {
-    // not handled yet: merge_duplicate_patterns, whose answer does not count
+    prune(census_.patterned_count > 1, merge_duplicate_patterns);
     attempt(census_.tangent_count > 1, rule_tangent_lines_identical);
     attempt(census_.fixed_count > 1, rule_line_dimension_transfer);
 
     attempt(census_.symmetric_count > 0, rule_symmetry_axis_degenerate);
 
     attempt(census_.circle_count > 0, rule_concentric_pattern);
-    // not handled yet: rule_pattern_members
+    attempt(census_.patterned_count > 0, rule_pattern_members);
     attempt(always, rule_concentric_points);
 
     attempt(census_.symmetric_count > 0, rule_symmetric_spoke_identity);
 
-    // not handled yet: rule_circular_pattern_once, in the first cycle that gets here
-    // not handled yet: rule_pattern_chain_identity
-    // not handled yet: rule_pattern_perpendicular
+    attempt(census_.patterned_count > 0 && !has_changed_ && !std::exchange(has_resolved_rings_, true),
+ rule_circular_pattern_once);
+    attempt(census_.patterned_count > 0, detect_circular_periods);
+    attempt(census_.patterned_count > 0, rule_pattern_chain_identity);
+    attempt(census_.patterned_count > 0, rule_pattern_perpendicular);
 
     attempt(census_.fixed_count > 1 && census_.symmetric_count > 0, rule_coincident_lines_at_point,
             rule_mode::add);
@@ -78,21 +81,20 @@ bool rule_sequence::reduce_drawn_geometry() {
 
     attempt(census_.symmetric_count > 0 || census_.circle_count > 0, rule_symmetry_family);
 
-    // not handled yet: rule_pattern_hubs
+    attempt(census_.patterned_count > 0, rule_pattern_hubs);
     attempt(census_.tangent_count > 3, rule_tangent_lines_parallel);
 
     attempt(always, rule_line_angles_and_circles);
 
     attempt(census_.symmetric_count > 0, rule_symmetric_circles);
 
-    // not handled yet: rule_pattern_connection_images
-    // not handled yet: rule_pattern_pairs
+    attempt(census_.patterned_count > 0, rule_pattern_connection_images);
+    attempt(census_.patterned_count > 1, rule_pattern_pairs);
     attempt(census_.circle_count + census_.ellipse_count > 0, rule_coincidences_on_circles, rule_mode::add);
     attempt(census_.midpoint_spoke_count > 0, rule_midpoint_hub_recheck);
 
-    // not handled yet: rule_circular_pattern_members
-    // not handled yet: rule_linear_pattern_lines
-    // not handled yet: rule_linear_patterns
+    attempt(census_.patterned_count > 1, rule_linear_pattern_lines);
+    attempt(census_.patterned_count > 1, rule_linear_patterns);
 
     attempt(census_.equal_distance_count > 0, rule_equal_distance_configurations);
 
@@ -114,10 +116,10 @@ void rule_sequence::prune_moved_geometry() {
     prune(always, prune_coincidence_chains);
     prune(census_.tangent_count > 3, prune_by_node_array);
 
-    // not handled yet: prune_circular_pattern_symmetry
+    prune(census_.patterned_count > 1 && census_.symmetric_count > 1, prune_pattern_symmetries);
 
     prune(census_.symmetric_count > 0, prune_symmetry_family);
-    // not handled yet: prune_pattern_family, with the fixed incidences
+    prune(census_.patterned_count > 0, prune_pattern_family, fixed_incidences_);
     prune(census_.symmetric_count > 0, prune_symmetry_family_b, fixed_incidences_);
     prune(census_.symmetric_count > 0, prune_symmetric_lines);
     prune(census_.symmetric_count > 0, prune_axis_spoke_duplicates);
@@ -125,8 +127,8 @@ void rule_sequence::prune_moved_geometry() {
     prune(census_.symmetric_count > 0, prune_symmetry);
     prune(census_.symmetric_count > 0, prune_axis_perpendicular_spokes);
 
-    // not handled yet: prune_pattern_centres
-    // not handled yet: prune_linear_pattern_spokes
+    prune(census_.patterned_count > 0, prune_pattern_centres);
+    prune(census_.patterned_count > 4, prune_linear_pattern_spokes);
 
     prune(census_.fixed_count > 0 && census_.symmetric_count > 0, prune_fixed_coincidences);
     prune(census_.circle_count > 0, prune_set_concentric_circles);
@@ -144,9 +146,6 @@ void rule_sequence::prune_drawn_geometry() {
     // not handled yet: equal_parameter_rule::prune_derived
     // not handled yet: parameter_tangency_pass, with new rigid labels after a change
     // not handled yet: prune_parameter_link_symmetry, with new rigid labels after a change
-
-    // not handled yet: rule_circular_pattern_members, pruning only
-    // not handled yet: prune_circular_pattern_radii
 
     prune_set_member_connections(graph_.unknown_list);
     if (census_.scalable_set_count > 0) {

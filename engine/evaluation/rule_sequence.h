@@ -35,6 +35,7 @@ private:
     node_list &fixed_incidences_;
     const partition_census &census_;
     bool has_changed_ = false;
+    bool has_resolved_rings_ = false;
 };
 
 } // namespace sketch_solver

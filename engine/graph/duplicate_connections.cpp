@@ -3,15 +3,18 @@
 #include "engine/base/angles.h"
 #include "engine/base/solving_context.h"
 #include "engine/graph/p_node.h"
+#include "engine/graph/pattern_spoke_searches.h"
 #include "engine/graph/symmetry_queries.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/g_node/group_links.h"
 #include "engine/nodes/g_node/identity_walks.h"
+#include "engine/nodes/patterns/pattern_node.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_tests.h"
 
 #include <algorithm>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -67,10 +70,7 @@ public:
         reach(*subject.first_end_node(), *subject.second_end_node());
     }
 
-    void walk() {
-        // not handled yet: images under patterns
-        walk_by(&chain_walker::step_through_symmetries);
-    }
+    void walk() { walk_by(&chain_walker::step_to_images); }
     void walk_direct() { walk_by(&chain_walker::step_over_shared_offsets); }
 
 private:
@@ -144,6 +144,49 @@ private:
         }
     }
 
+    void step_to_images(g_node &first, g_node &second) {
+        if (current_solving_context().symmetric_count > 0)
+            step_through_symmetries(first, second);
+        // Relations give up their directions and positions on the strength of the connections with an aspect.
+        if (current_solving_context().patterned_count == 0 || subject_.aspects != 0)
+            return;
+        ptr_stack<link_end> spokes;
+        collect_links_of_type(first, GRX_PATTERN_SPOKE, spokes);
+        collect_links_of_type(second, GRX_PATTERN_SPOKE, spokes);
+        for (const link_end *spoke : spokes)
+            if (const pattern_node &pattern = pattern_of(*spoke->dimension());
+                visited_by_pattern_[&pattern].insert(first, second))
+                pattern_step(first, second, pattern);
+    }
+
+    /// Goes to all images of the pair under one pattern at once.
+    void pattern_step(g_node &first, g_node &second, const pattern_node &pattern) {
+        const auto orbit_of = [&](g_node &start) {
+            visited_set<g_node> seen;
+            return pattern_spoke_walk(start, &pattern, seen);
+        };
+        const auto try_pair = [&](g_node &one, g_node &other) {
+            visited_by_pattern_[&pattern].insert(one, other);
+            if (reach(one, other))
+                prune_between(one, other);
+        };
+        if (is_pattern_reference(second, pattern)) {
+            for (const pattern_instance &image : orbit_of(first))
+                try_pair(*image.node, second);
+        } else if (is_pattern_reference(first, pattern)) {
+            for (const pattern_instance &image : orbit_of(second))
+                try_pair(first, *image.node);
+        } else {
+            std::unordered_map<step_count, g_node *> images_of_first;
+            for (const pattern_instance &image : orbit_of(first))
+                images_of_first.try_emplace(pattern.step_difference(image.step, 0), image.node);
+            for (const pattern_instance &image : orbit_of(second))
+                if (const auto partner = images_of_first.find(pattern.step_difference(image.step, 0));
+                    partner != images_of_first.end())
+                    try_pair(*partner->second, *image.node);
+        }
+    }
+
     void step_over_shared_offsets(g_node &first, g_node &second) {
         ptr_stack<link_end> from_first, from_second;
         collect_links_of_type(first, GRX_DISTANCE, from_first);
@@ -175,6 +218,7 @@ private:
     const visit_mark *more_reasons_;
     visited_set<d_node> kept_;
     visited_pairs visited_;
+    std::unordered_map<const pattern_node *, visited_pairs> visited_by_pattern_;
     std::vector<std::pair<g_node *, g_node *>> waiting_;
 };
 
@@ -185,7 +229,7 @@ bool can_have_duplicates(const d_node &connection) {
 }
 
 bool can_have_images(const d_node &connection) {
-    return current_solving_context().symmetric_count > 0 && can_have_duplicates(connection);
+    return current_solving_context().symmetric_count + current_solving_context().patterned_count > 0 && can_have_duplicates(connection);
 }
 
 bool can_have_offset_copies(const d_node &connection) {

@@ -8,6 +8,7 @@
 #include "engine/rules/connections/connection_pruning.h"
 #include "engine/rules/connections/connection_rules.h"
 #include "engine/rules/connections/link_searches.h"
+#include "engine/rules/patterns/pattern_rules.h"
 
 #include <algorithm>
 #include <limits>
@@ -32,9 +33,10 @@ void retire_self_mirrored(graph_contents &graph, d_node &spoke) {
 }
 
 void retire_self_related_connection(graph_contents &graph, d_node &connection) {
-    // not handled yet: an instance of a pattern that is its own image
     if (connection.type == GRX_SYMMETRIC_SPOKE)
         retire_self_mirrored(graph, connection);
+    else if (connection.type == GRX_PATTERN_SPOKE)
+        retire_self_patterned(graph, connection);
     else if ((connection.type == GRX_TANGENT || connection.type == GRX_EQUAL_RADIUS) &&
              connection.first_end_node()->same_set(*connection.second_end_node()))
         connection.retire(REDUNDANT);

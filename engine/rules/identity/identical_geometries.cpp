@@ -108,7 +108,6 @@ bool rule_concentric_points(graph_contents &graph) {
 }
 
 bool rule_concentric_pattern(graph_contents &graph) {
-    // not handled yet: a circle that a circular pattern maps onto its own centre
     const std::vector<g_node *> circles = distinct_geometries(graph, &g_node::is_circle_kind);
     candidate_list labelled;
     for (g_node *circle : circles)
@@ -136,7 +135,6 @@ bool rule_connection_identities(graph_contents &graph) {
         has_united |= merge_invariant_symmetry(graph, spoke);
         has_united |= identify_perpendicular_images(graph, spoke);
     }
-    // not handled yet: retire_pattern_reference_pair for each pattern spoke
     return has_united;
 }
 

@@ -1,6 +1,7 @@
 #include "engine/rules/symmetry/mirrored_neighbours.h"
 
 #include "engine/base/solving_context.h"
+#include "engine/graph/pattern_spoke_searches.h"
 #include "engine/rules/symmetry/mirror_searches.h"
 
 #include <algorithm>
@@ -58,10 +59,12 @@ private:
     }
 
     bool relate_ends(g_node &first, g_node &second, const g_node &circle, const g_node &chord, g_node &axis) {
-        // not handled yet: ends that a circular pattern relates, which are left to it
         if (first.same_set(second) || is_or_was_linked(first, axis, GRX_COINCIDENT) ||
             is_or_was_linked(second, axis, GRX_COINCIDENT) ||
             mirrors_.is_or_was_mirrored(first, second, axis))
+            return false;
+        // Ends that a ring relates are left to it.
+        if (current_solving_context().patterned_count > 0 && circular_pattern_link(first, second))
             return false;
         return same_side_of_centre(first, second, circle, chord)
                    ? mirrors_.relate(first, GRX_IDENTICAL, second)
