@@ -2,10 +2,13 @@
 
 #include "tests/sketch_judge/figures.h"
 
+#include "tests/support/jacobian.h"
 #include "tests/support/measures.h"
+#include "tests/support/sketch_patterns.h"
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <numbers>
 
 namespace sketch_solver::test {
@@ -102,6 +105,40 @@ public:
         }
     }
 
+    /// Repeats all that is drawn so far along a line or about a point, `count` times in all.
+    void pattern_all(const figure &defining, double step, int count, bool closes) {
+        std::vector<geometry *> originals;
+        for (geometry &g : drawn_.geometries)
+            if (!is_pattern(g))
+                originals.push_back(&g);
+        const std::vector<dimension> relations = drawn_.drawn_with;
+        geometry &pattern = add_pattern(*add(defining), step);
+
+        const bool is_chain = random.chance(0.5);
+        const double point_share = random.one_of({0.0, 0.7, 1.0, 1.0}), copied_share = random.one_of({0.0, 0.7, 1.0, 1.0});
+        std::vector<std::map<geometry *, geometry *>> copies(static_cast<std::size_t>(count));
+        for (geometry *original : originals) {
+            const bool is_patterned = original->kind != GRX_POINT || random.chance(point_share);
+            copies[0][original] = original;
+            for (int i = 1; i < count; ++i) {
+                geometry *image = copies[i][original] =
+                    add(defining.kind == GRX_LINE ? moved_figure(*original, i * step * pattern.defining->direction)
+                                                  : moved_figure(*original, {}, i * step, defining.position));
+                if (is_patterned)
+                    relate_instances(copies[is_chain ? i - 1 : 0][original], image, pattern, is_chain ? 1 : i);
+            }
+            if (closes && is_patterned && random.chance(0.8))
+                relate_instances(copies.back()[original], original, pattern, 1);
+        }
+        for (int i = 1; i < count; ++i)
+            for (dimension copy : relations) {
+                for (geometry *&end : copy.ends)
+                    end = is_pattern(*end) ? end : copies[i][end];
+                if (random.chance(copied_share))
+                    drawn_.drawn_with.push_back(std::move(copy));
+            }
+    }
+
     /// Whole numbers make many things equal by chance, other numbers only what the family makes so.
     double length(int low, int high) {
         const int whole = random.between(low, high);
@@ -111,6 +148,19 @@ public:
     dice &random;
 
 private:
+    geometry &add_pattern(geometry &defining, double step) {
+        geometry &added = drawn_.geometries.emplace_back();
+        added.kind = defining.kind == GRX_LINE ? GRX_LINEAR_PATTERN : GRX_CIRCULAR_PATTERN;
+        added.defining = &defining;
+        added.radius = defining.kind == GRX_LINE ? step : step * sketch_equations::lever;
+        return added;
+    }
+
+    void relate_instances(geometry *first, geometry *second, geometry &pattern, int steps) {
+        relate(GRX_PATTERNED, {first, second, &pattern});
+        drawn_.drawn_with.back().multiplier = steps;
+    }
+
     exact_figure &drawn_;
     double twin_chance_;
     bool is_on_lattice_ = random.chance(0.5);
@@ -360,6 +410,67 @@ void lattice(pen &draw) {
     }
 }
 
+/// What is patterned: at most 3 wide and high, east of the origin.
+void small_figure(pen &draw) {
+    const vector2 base{draw.length(4, 5), draw.random.one_of({0.0, 1.0})};
+    switch (draw.random.between(0, 5)) {
+    case 0:
+        draw.hole(base, 1.0);
+        if (draw.random.chance(0.3))
+            draw.hole(base, 1.6);
+        break;
+    case 1:
+        draw.segment(base, base + draw.random.one_of({north, east, at(1, 2)}));
+        break;
+    case 2:
+        draw.outline({base, base + at(2, 1), base + at(0, 2)});
+        break;
+    case 3: {
+        geometry *rim = draw.hole(base, 1.0);
+        const vector2 outwards = draw.random.one_of({north, east, {0.6, 0.8}});
+        draw.touch(draw.line(base + outwards, outwards.perpendicular()), rim, base + outwards, 0.7);
+        break;
+    }
+    case 4: {
+        const vector2 along = draw.random.one_of({north, east, {0.6, 0.8}});
+        const double end_chance = draw.random.one_of({0.0, 1.0});
+        geometry *first = draw.hole(base, 0.75), *second = draw.hole(base + 2.0 * along, 0.75);
+        for (const double side : {-0.75, 0.75}) {
+            const vector2 from = base + side * along.perpendicular();
+            geometry *flank = draw.line(from, along);
+            draw.touch(flank, first, from, end_chance);
+            draw.touch(flank, second, from + 2.0 * along, end_chance);
+        }
+        break;
+    }
+    default:
+        draw.segment(origin, base);
+    }
+}
+
+void patterned_row(pen &draw) {
+    small_figure(draw);
+    draw.pattern_all({GRX_LINE, at(0, -2), east}, draw.length(4, 5), draw.random.between(2, 3), false);
+    if (draw.random.chance(0.4))
+        draw.line(draw.random.one_of({origin, north}), east);
+}
+
+void patterned_grid(pen &draw) {
+    draw.hole(at(2, 2), 1.0);
+    draw.pattern_all({GRX_LINE, origin, east}, draw.length(3, 4), draw.random.between(2, 3), false);
+    draw.pattern_all({GRX_LINE, origin, north}, draw.length(3, 5), 2, false);
+}
+
+void patterned_ring(pen &draw) {
+    small_figure(draw);
+    const int count = draw.random.between(2, 4);
+    const bool closes = draw.random.chance(0.6);
+    const double step = closes ? 2.0 * pi / count : draw.random.one_of({0.9, pi / 3.0, pi / 4.0});
+    draw.pattern_all({GRX_POINT, origin}, draw.random.chance(0.3) ? -step : step, count, closes);
+    if (draw.random.chance(0.4))
+        draw.hole(origin, draw.random.one_of({4.0, 5.0}));
+}
+
 } // namespace
 
 dimension relation(dimension_type_code type, std::vector<geometry *> ends, double value) {
@@ -368,6 +479,13 @@ dimension relation(dimension_type_code type, std::vector<geometry *> ends, doubl
     made.ends = std::move(ends);
     made.value = value;
     return made;
+}
+
+exact_figure random_patterned_figure(dice &random) {
+    exact_figure drawn;
+    pen draw(drawn, random);
+    random.one_of({patterned_row, patterned_row, patterned_grid, patterned_ring, patterned_ring, patterned_ring})(draw);
+    return drawn;
 }
 
 exact_figure random_figure(dice &random) {

@@ -17,6 +17,8 @@ struct exact_figure {
 
 /// A figure of one of the families in figures.cpp: about 10 wide, with no detail much smaller than 1.
 exact_figure random_figure(dice &random);
+/// One or two patterns, with the instances of a small figure.
+exact_figure random_patterned_figure(dice &random);
 
 dimension relation(dimension_type_code type, std::vector<geometry *> ends, double value = 0.0);
 

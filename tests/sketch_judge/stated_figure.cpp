@@ -3,6 +3,7 @@
 #include "tests/sketch_judge/figures.h"
 #include "tests/support/jacobian.h"
 #include "tests/support/measures.h"
+#include "tests/support/sketch_patterns.h"
 #include "tests/support/sketch_words.h"
 
 #include <charconv>
@@ -48,7 +49,8 @@ class true_relations {
 public:
     explicit true_relations(std::deque<geometry> &geometries) {
         for (geometry &g : geometries)
-            all_.push_back(&g);
+            if (!is_pattern(g))
+ all_.push_back(&g);
         for (std::size_t i = 0; i < all_.size(); ++i) {
             if (is_circle(all_[i]))
                 offer(relation(GRX_RADIUS, {all_[i]}, all_[i]->radius));
@@ -189,12 +191,12 @@ void turn_whole(std::deque<geometry> &geometries, double angle) {
 void fix_some(std::deque<geometry> &geometries, dice &random) {
     const double share = random.one_of({0.0, 0.0, 0.1, 0.3});
     for (geometry &g : geometries)
-        if (random.chance(share))
+        if (!is_pattern(g) && random.chance(share))
             g.fixed_at = g;
     for (const bool wants_line : {false, true}) {
         std::vector<geometry *> candidates;
         for (geometry &g : geometries)
-            if (is_line(&g) == wants_line)
+            if (!is_pattern(g) && is_line(&g) == wants_line)
                 candidates.push_back(&g);
         if (!candidates.empty() && random.chance(0.9)) {
             geometry *chosen = random.one_of(candidates);
@@ -270,6 +272,8 @@ std::vector<std::string> lines_of(std::deque<geometry> &geometries, std::vector<
                                   dice &random) {
     std::vector<std::string> lines;
     for (geometry &g : geometries) {
+        if (is_pattern(g))
+            continue;
         const std::string word(word_for(geometry_words, g.kind));
         g.name = word.front() + std::to_string(lines.size());
         std::string &line = lines.emplace_back(word + ' ' + g.name);
@@ -278,14 +282,22 @@ std::vector<std::string> lines_of(std::deque<geometry> &geometries, std::vector<
         line += g.fixed_at ? " fixed" : "";
     }
     random.shuffle(lines);
+    for (geometry &g : geometries)
+        if (is_pattern(g)) {
+            g.name = 'P' + std::to_string(lines.size());
+            lines.push_back("pattern " + g.name + ' ' + g.defining->name);
+        }
     random.shuffle(stated);
     for (dimension &d : stated) {
-        if (d.ends.size() > 1 && d.type != GRX_ANGLE && random.chance(0.5))
+        if (d.ends.size() > 1 && d.type != GRX_ANGLE && random.chance(0.5)) {
             std::swap(d.ends[0], d.ends[1]);
+            d.multiplier = -d.multiplier;
+        }
         std::string &line = lines.emplace_back(word_for(dimension_words, d.type));
         for (const geometry *end : d.ends)
             line += ' ' + end->name;
         line += d.has_value() ? text_of(d.type == GRX_ANGLE ? d.value / degree : d.value) : "";
+        line += d.type == GRX_PATTERNED ? text_of(d.multiplier) : "";
     }
     return lines;
 }
@@ -294,7 +306,7 @@ std::vector<std::string> lines_of(std::deque<geometry> &geometries, std::vector<
 
 std::vector<std::string> stated_figure(unsigned seed) {
     dice random(seed);
-    exact_figure drawn = random_figure(random);
+    exact_figure drawn = seed < FIRST_PATTERN_SEED ? random_figure(random) : random_patterned_figure(random);
     if (random.chance(0.25))
         turn_whole(drawn.geometries, random.real(0.0, 360.0 * degree));
     fix_some(drawn.geometries, random);

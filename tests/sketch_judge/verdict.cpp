@@ -3,6 +3,7 @@
 #include "tests/support/jacobian.h"
 #include "tests/support/measures.h"
 #include "tests/support/neighbourhood.h"
+#include "tests/support/sketch_patterns.h"
 #include "tests/support/sketch_runner.h"
 
 #include <algorithm>
@@ -132,13 +133,13 @@ private:
     }
 
     bool definedness_agrees(const sketch_equations &equations) {
-        const configuration solved = configuration_of(drawing());
+        const configuration solved = equations.with_pattern_steps(configuration_of(drawing()));
         const row_space span = equations.span_of_jacobian(solved);
         std::optional<neighbourhood> around;
         for (std::size_t i = 0; i < solved.size(); ++i) {
             const geometry &g = drawing().geometries()[i];
             const bool reads_loose = drawing().status(g) == G_UNDER_DEFINED;
-            if (g.fixed_at || reads_loose == (equations.looseness(span, i) > 1e-6))
+            if (g.fixed_at || is_pattern(g) || reads_loose == (equations.looseness(span, i) > 1e-6))
                 continue;
             if (!around)
                 around.emplace(equations, solved);

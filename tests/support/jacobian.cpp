@@ -1,6 +1,7 @@
 #include "tests/support/jacobian.h"
 
 #include "tests/support/measures.h"
+#include "tests/support/sketch_patterns.h"
 
 #include <algorithm>
 #include <array>
@@ -38,7 +39,7 @@ bool is_ellipse(const figure &f) { return f.kind == GRX_ELLIPSE; }
 bool has_direction(const figure &f) { return is_line(f) || is_ellipse(f); }
 vector2 heading(const figure &f) { return unit_vector(f.direction); }
 
-int unknowns_of(const figure &f) { return is_ellipse(f) ? 5 : f.kind == GRX_CIRCLE ? 3 : 2; }
+int unknowns_of(const figure &f) { return is_pattern(f) ? 1 : is_ellipse(f) ? 5 : f.kind == GRX_CIRCLE ? 3 : 2; }
 
 void turn(figure &f, double length) {
     f.direction =
@@ -46,6 +47,10 @@ void turn(figure &f, double length) {
 }
 
 void change(figure &f, int unknown, double by) {
+    if (is_pattern(f)) {
+ f.radius += by;
+ return;
+ }
     if (is_line(f) && unknown == 0)
         f.position = f.position + by * heading(f).perpendicular();
     else if (is_line(f) || unknown == 4)
@@ -198,6 +203,13 @@ residual_function residuals_of(const dimension &stated, const end_figures &drawn
         return distance_residuals(drawn, std::abs(value));
     case GRX_SYMMETRIC:
         return [](const end_figures &f) { return differences(mirrored(f[0], f[2]), f[1]); };
+    case GRX_PATTERNED:
+        // The fourth end defines the pattern.
+        return [steps = stated.multiplier](const end_figures &f) {
+            const double way = steps * f[2].radius;
+            return differences(f[2].kind == GRX_LINEAR_PATTERN ? moved_figure(f[0], way * heading(f[3]))
+                                                               : moved_figure(f[0], {}, way / lever, f[3].position), f[1]);
+        };
     case GRX_MIDPOINT:
         return equality_residuals(drawn, 0, 2, 1, 2);
     case GRX_EQUAL_DISTANCE:
@@ -281,12 +293,43 @@ sketch_equations::sketch_equations(const std::deque<geometry> &geometries,
     for (const dimension &d : dimensions)
         if (!d.erased)
             add(d);
+    drawn_ = with_pattern_steps(std::move(drawn_));
+}
+
+configuration sketch_equations::with_pattern_steps(configuration at) const {
+    for (figure &pattern : at) {
+        if (!is_pattern(pattern))
+            continue;
+        const auto miss_with = [&](double step) {
+            pattern.radius = step;
+            double sum = 0.0;
+            for (const equation_block &block : blocks_)
+                if (block.ends.size() == 4 && &at[block.ends[2]] == &pattern) {
+                    const matrix_row missed =
+                        block.residuals({at[block.ends[0]], at[block.ends[1]], pattern, at[block.ends[3]]});
+                    sum += inner(missed, missed);
+                }
+            return sum;
+        };
+        // Ever finer scans; the first covers a full turn.
+        double best = 0.0, least_miss = miss_with(best);
+        for (double spacing = 0.25, reach = std::numbers::pi * lever; spacing > 1e-12; reach = spacing, spacing /= 4.0)
+            for (double around = best, step = around - reach; step <= around + reach; step += spacing)
+                if (const double miss = miss_with(step); miss < least_miss) {
+                    least_miss = miss;
+                    best = step;
+                }
+        pattern.radius = best;
+    }
+    return at;
 }
 
 std::optional<sketch_equations::equation_block> sketch_equations::block_of(const dimension &stated) const {
     equation_block block;
     for (const geometry *end : stated.ends)
         block.ends.push_back(index_of_.at(end));
+    if (stated.type == GRX_PATTERNED)
+        block.ends.push_back(index_of_.at(stated.ends[2]->defining));
     if (stated.direction_line)
         block.ends.push_back(index_of_.at(stated.direction_line));
     end_figures ends;
@@ -398,6 +441,9 @@ std::optional<configuration> sketch_equations::solution_near(configuration start
 }
 
 double displacement(const figure &from, const figure &to) {
+    // Its instances show whether a pattern has changed; steps that differ may lead to the same ones.
+    if (is_pattern(from))
+        return 0.0;
     const double shift =
         is_line(from) ? std::abs(height_over(to, from.position)) : (to.position - from.position).length();
     return std::max({shift, has_direction(from) ? std::abs(skew(from, to)) : 0.0,
