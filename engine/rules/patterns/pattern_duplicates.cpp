@@ -66,29 +66,12 @@ void prune_duplicates_by_level(graph_contents &graph, const node_list &fixed_inc
 
 // ---- Cycles of relations ----
 
-/// The orbits, by pattern, of the lines that an enabled incidence leads through the centre of their ring.
-step_map<bool> radial_orbits(const graph_contents &graph, const pattern_map &patterns) {
-    step_map<bool> orbits;
-    for (const d_node *contact : enabled_contacts(graph))
-        for (const link_end *end : {contact->first_end, contact->second_end()})
-            if (const g_node &line = *end->owner_node(); line.is_line() && end->far_node()->is_point())
-                for (const pattern_node *pattern : patterns.patterns_of(line))
-                    if (end->far_node()->same_position_label(*pattern))
-                        orbits.try_emplace({patterns.place_of(line, *pattern)->orbit});
-    return orbits;
-}
-
 void prune_pattern_cycles(graph_contents &graph) {
     const pattern_map patterns(graph);
-    std::optional<step_map<bool>> radial;
+    const std::unordered_set<int> radial = radial_orbits(patterns, patterns.relations());
     const auto is_back_after = [&](step_count steps, const g_node &instance, const pattern_node &ring) {
-        if (ring.same_step(steps, 0))
-            return true;
-        if (!ring.same_step(2 * steps, 0))
-            return false;
-        if (!radial)
-            radial = radial_orbits(graph, patterns);
-        return instance.is_line() && radial->contains({patterns.place_of(instance, ring)->orbit});
+        return ring.same_step(steps, 0) ||
+               (ring.same_step(2 * steps, 0) && radial.contains(patterns.place_of(instance, ring)->orbit));
     };
 
     // Translations commute, so a cycle may run along several linear patterns.

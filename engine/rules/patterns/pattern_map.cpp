@@ -2,6 +2,7 @@
 
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/pattern_spoke_searches.h"
+#include "engine/rules/connections/link_searches.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -129,6 +130,19 @@ std::optional<step_key> pattern_map::image_key(const d_node &connection, const p
                         reduced(to.step - from.step, modulus)};
     };
     return std::min(key_from(*first, *second), key_from(*second, *first));
+}
+
+std::unordered_set<int> radial_orbits(const pattern_map &patterns, std::span<const pattern_relation> relations) {
+    std::unordered_set<int> orbits;
+    step_map<bool> seen;
+    for (const pattern_relation &relation : relations)
+        for (g_node *line : {relation.first, relation.second})
+            if (line->is_line() && is_ring(*relation.pattern) &&
+                seen.try_emplace({relation.pattern->rigid_label, line->rigid_label}).second)
+                for (const auto [point, link] : points_on(*line))
+                    if (point.same_position_label(*relation.pattern))
+                        orbits.insert(patterns.place_of(*line, *relation.pattern)->orbit);
+    return orbits;
 }
 
 // ---- Directions ----

@@ -10,6 +10,7 @@
 
 #include <array>
 #include <span>
+#include <unordered_set>
 
 namespace sketch_solver {
 
@@ -102,6 +103,9 @@ private:
     std::vector<step_count> closing_steps_; ///< by orbit
     std::unordered_map<int, small_array<pattern_node *, 2>> patterns_;
 };
+
+/// The orbits of lines of which an enabled incidence leads one through the centre of their ring.
+std::unordered_set<int> radial_orbits(const pattern_map &patterns, std::span<const pattern_relation> relations);
 
 /// An angle between lines: steps of one ring, and right angles.
 struct turn {

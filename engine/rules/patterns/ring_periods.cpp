@@ -30,11 +30,7 @@ class period_search {
 public:
     period_search(const pattern_map &patterns, const pattern_node &ring,
                   std::span<const pattern_relation> relations)
-        : patterns_(patterns), ring_(ring) {
-        for (const pattern_relation &relation : relations)
-            for (g_node *instance : {relation.first, relation.second})
-                if (instance->is_line())
-                    note_if_radial(*instance);
+        : patterns_(patterns), ring_(ring), radial_orbits_(radial_orbits(patterns, relations)) {
         for (const pattern_relation &relation : relations)
             take(relation);
     }
@@ -48,14 +44,6 @@ public:
 
 private:
     int orbit_of(const g_node &line) const { return patterns_.place_of(line, ring_)->orbit; }
-
-    void note_if_radial(g_node &line) {
-        if (!seen_lines_.insert(line.rigid_label).second)
-            return;
-        for (const auto [point, link] : points_on(line))
-            if (point.same_position_label(ring_))
-                radial_orbits_.insert(orbit_of(line));
-    }
 
     void take(const pattern_relation &relation) {
         const g_node &first = *relation.first, &second = *relation.second;
@@ -131,7 +119,6 @@ private:
     const pattern_map &patterns_;
     const pattern_node &ring_;
 
-    std::unordered_set<int> seen_lines_;
     std::unordered_set<int> radial_orbits_; ///< of lines through the centre
     std::vector<drawn_turn> drawn_;
     step_count centres_close_ = 0;
