@@ -42,7 +42,9 @@ transform motion_of_steps(const solve_geometry &pattern, int steps) {
 }
 
 double pattern_geometry::pattern_value(bool current) const {
-    return reference_ ? reference_->pattern_value(current) : mapped_radius_1(value, current);
+    if (!reference_)
+        return mapped_radius_1(value, current);
+    return (runs_backwards_ ? -1.0 : 1.0) * reference_->pattern_value(current);
 }
 
 void pattern_geometry::set_pattern_value(double step, bool record) {

@@ -12,7 +12,12 @@ public:
     double value = 0.0;
 
     /// From now on the step is that of `reference`, which is of the same class; null ends that.
-    void set_reference_geometry(const pattern_geometry *reference) { reference_ = reference; }
+    void set_reference_geometry(const pattern_geometry *reference) {
+        reference_ = reference;
+        runs_backwards_ = false;
+    }
+    /// Each step is one of the reference backwards, until the reference changes.
+    void reverse_reference() { runs_backwards_ = true; }
     bool has_reference_geometry() const { return reference_ != nullptr; }
 
     double pattern_value(bool current = true) const override;
@@ -29,6 +34,7 @@ protected:
 
 private:
     int count_ = 0;
+    bool runs_backwards_ = false;
 };
 
 class linear_pattern_geometry final : public pattern_geometry {

@@ -29,8 +29,7 @@ constexpr shared_aspect shared_aspects[] = {
 
 /// Of other curves only the fixed ones are known.
 bool can_be_placed(const g_node &geometry) {
-    // not handled yet: patterns
-    return (geometry.is_basic_kind() || geometry.is_circle_kind()) && geometry.number != CONTRADICTED;
+    return (geometry.is_basic_kind() || geometry.is_circle_kind() || geometry.is_pattern_node()) && geometry.number != CONTRADICTED;
 }
 
 /// Those that are used first stay. Incidences construct best; of equal ones, what a rule has added gives way.
@@ -45,6 +44,7 @@ int priority_of(const link_end *end) {
     case GRX_DISTANCE:
         return 4;
     case GRX_SYMMETRIC_SPOKE:
+    case GRX_PATTERN_SPOKE:
         return 2;
     default:
         return 1;
@@ -68,6 +68,10 @@ bool is_fully_known(const g_node &geometry) {
         return has(KNOWN_POSITION | KNOWN_RADIUS);
     case GRX_ELLIPSE:
         return has(KNOWN_POSITION | KNOWN_DIRECTION | KNOWN_MAJOR_RADIUS | KNOWN_MINOR_RADIUS);
+    case GRX_LINEAR_PATTERN:
+        return has(KNOWN_DIRECTION | KNOWN_STEP_OR_VALUE);
+    case GRX_CIRCULAR_PATTERN:
+        return has(KNOWN_POSITION | KNOWN_STEP_OR_VALUE);
     default:
         return false;
     }
@@ -139,6 +143,12 @@ void rigid_placement::wake_neighbours(const g_node &geometry) {
             for (const d_node *spoke : hub->spokes)
                 if (!is_fully_known(*spoke->first_end_node()))
                     wake(*spoke->first_end_node());
+        } else if (end->connection()->type == GRX_PATTERN_SPOKE && !geometry.is_pattern_node()) {
+            g_node &pattern = *end->dimension()->hub_third_geometry();
+            if (is_fully_known(pattern))
+                wake_instances(*end->dimension()->hub_of());
+            else if (pattern.as_linear_pattern())
+                wake(pattern);
         } else if (g_node &far = *end->far_node(); !far.is_auxiliary_node() && !is_fully_known(far) &&
                                                    (is_fully_known(geometry) || binding_set(far))) {
             wake(far);
@@ -154,6 +164,8 @@ void rigid_placement::run() {
         is_waiting_.clear(geometry);
         if (geometry.is_set_node())
             place_set(geometry);
+        else if (pattern_node *pattern = geometry.as_pattern())
+            place_pattern(*pattern);
         else
             place_node(geometry);
     }
@@ -217,7 +229,7 @@ rigid_placement::link_ends rigid_placement::links_to_known_geometry() const {
     link_ends links;
     for (const g_node *member : body_)
         for (link_end *end : member->links.enabled())
-            if (end->far_node()->as_symmetric_hub() ||
+            if (end->far_node()->as_symmetric_hub() || end->connection()->type == GRX_PATTERN_SPOKE ||
                 (end->dimension()->aspects == 0 && is_fully_known(*end->far_node())) ||
                 (end->dimension()->is_shared_distance() && is_fully_known(*end->far_node())))
                 links.push_back(end);

@@ -12,6 +12,7 @@
 #include <deque>
 #include <limits>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 namespace sketch_solver {
@@ -34,6 +35,14 @@ inline bool knows(const g_node &geometry, known_aspect aspect) {
 }
 
 bool is_fully_known(const g_node &geometry);
+
+/// All that the position part of a symmetry or a pattern relation is about.
+inline bool knows_place(const g_node &geometry) {
+    return geometry.is_line() ? is_fully_known(geometry) : knows(geometry, KNOWN_POSITION);
+}
+
+/// A part that a hub has given up may have gone on the strength of what would be pruned with its help.
+inline bool has_unused(const hub_node &hub, hub_code part) { return (hub.code & part & ~hub.number) == part; }
 
 /// Moves the real shapes, and puts them back when it ends. It costs what it gets to know: a geometry is
 /// looked at only after a neighbour has become known.
@@ -93,6 +102,13 @@ private:
     bool is_open_contact(const link_end &end) const;
     void use_part(hub_node &hub, hub_code part);
 
+    // Patterns: rigid_placement_of_patterns.cpp
+    void place_pattern(pattern_node &pattern);
+    void wake_instances(const hub_node &relation);
+    void settle_linear_pattern(pattern_node &row);
+    void place_by_pattern(link_end &spoke);
+    void test_pattern_relation(hub_node &hub, findings &found) const;
+
     // Sets: rigid_placement_of_sets.cpp
     g_node *binding_set(const g_node &geometry);
     void place_set(g_node &set);
@@ -122,6 +138,8 @@ private:
     /// sketch.
     int budget_ = std::numeric_limits<int>::max();
 
+    std::unordered_set<const hub_node *> relations_giving_steps_; ///< may place instances, but have to stay
+    std::unordered_map<const g_node *, int> looks_at_rows_;
     std::unordered_map<const g_node *, bool> binds_members_;
     std::unordered_map<const g_node *, vector2> set_anchors_; ///< the known place of each set that has one
 };

@@ -21,14 +21,6 @@ namespace sketch_solver {
 
 namespace {
 
-/// A part that a symmetry has given up may have gone on the strength of what would be pruned with its help.
-bool has_unused(const hub_node &hub, hub_code part) { return (hub.code & part & ~hub.number) == part; }
-
-/// All that the position part of a symmetry is about.
-bool knows_place(const g_node &geometry) {
-    return geometry.is_line() ? is_fully_known(geometry) : knows(geometry, KNOWN_POSITION);
-}
-
 bool has_mirrored_direction(const g_node &geometry) { return geometry.is_kind(GRX_LINE, GRX_ELLIPSE); }
 
 /// All that the angle part is about.
@@ -161,11 +153,12 @@ void rigid_placement::use_part(hub_node &hub, hub_code part) {
 }
 
 void rigid_placement::place_by_connection(link_end &end) {
-    // not handled yet: the spokes of a pattern
     if (end.connection()->type == GRX_SYMMETRIC_SPOKE)
         place_by_symmetry(end);
     else if (end.connection()->type == GRX_SYMMETRY_AXIS_SPOKE)
         place_axis(end);
+    else if (end.connection()->type == GRX_PATTERN_SPOKE)
+        place_by_pattern(end);
     else if (is_open_contact(end) && end.owner_node()->kind() == GRX_ELLIPSE)
         place_ellipse_by_contact(end);
     else if (is_open_contact(end))
@@ -311,6 +304,8 @@ void rigid_placement::test_connection(link_end &end, findings &found) {
     const g_node &geometry = *end.owner_node();
     if (hub_node *hub = end.far_node()->as_symmetric_hub())
         test_symmetry(*hub, found);
+    else if (connection.type == GRX_PATTERN_SPOKE)
+        test_pattern_relation(*connection.hub_of(), found);
     else if (is_open_contact(end) && is_fully_known(geometry))
         found.note(connection, connection.check_satisfied());
     else if (is_open_contact(end) && geometry.kind() == GRX_ELLIPSE && knows_place(geometry))

@@ -57,6 +57,8 @@ private:
         if (sense == step_sense::opposite)
             restate_backwards(heir, merged);
         merged.transfer_spokes(heir);
+        if (sense == step_sense::opposite)
+            merged.pattern_shape().reverse_reference();
         if (period_of(merged) != 0)
             heir.as_circular_pattern()->merge_multiplier(period_of(merged));
     }
