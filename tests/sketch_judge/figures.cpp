@@ -92,15 +92,19 @@ public:
         const double point_share = random.one_of({0.0, 0.5, 1.0}),
                      curve_share = random.one_of({0.0, 0.5, 1.0});
         for (std::size_t i = 0; i < count; ++i) {
-            geometry *original = &drawn_.geometries[i], *image = add(mirrored(*original, about));
+            geometry *original = &drawn_.geometries[i];
+            geometry *image = is_pattern(*original) ? original : add(mirrored(*original, about));
             images.emplace_back(original, image);
-            if (difference(*original, *image) > 1e-9 &&
+            if (image != original && difference(*original, *image) > 1e-9 &&
                 random.chance(original->kind == GRX_POINT ? point_share : curve_share))
                 relate(GRX_SYMMETRIC, {original, image, axis});
         }
         for (dimension copy : relations) {
             for (geometry *&end : copy.ends)
                 end = std::ranges::find(images, end, &std::pair<geometry *, geometry *>::first)->second;
+            // A row runs along the axis, or across it.
+            if (copy.type == GRX_PATTERNED && std::abs(dot(copy.ends[2]->defining->direction, about.direction)) < 0.5)
+                copy.multiplier = -copy.multiplier;
             drawn_.drawn_with.push_back(std::move(copy));
         }
     }
@@ -455,6 +459,15 @@ void patterned_row(pen &draw) {
         draw.line(draw.random.one_of({origin, north}), east);
 }
 
+void mirrored_row(pen &draw) {
+    const double step = draw.length(3, 4);
+    const int count = draw.random.between(2, 4);
+    const bool runs_across = draw.random.chance(0.6);
+    draw.hole({runs_across ? -0.5 * (count - 1) * step : 2.0, 2.0}, 1.0);
+    draw.pattern_all({GRX_LINE, origin, runs_across ? east : north}, step, count, false);
+    draw.mirror_all({GRX_LINE, origin, north});
+}
+
 void patterned_grid(pen &draw) {
     draw.hole(at(2, 2), 1.0);
     draw.pattern_all({GRX_LINE, origin, east}, draw.length(3, 4), draw.random.between(2, 3), false);
@@ -484,7 +497,7 @@ dimension relation(dimension_type_code type, std::vector<geometry *> ends, doubl
 exact_figure random_patterned_figure(dice &random) {
     exact_figure drawn;
     pen draw(drawn, random);
-    random.one_of({patterned_row, patterned_row, patterned_grid, patterned_ring, patterned_ring, patterned_ring})(draw);
+    random.one_of({patterned_row, patterned_row, mirrored_row, patterned_grid, patterned_ring, patterned_ring, patterned_ring})(draw);
     return drawn;
 }
 

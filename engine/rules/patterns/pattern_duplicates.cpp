@@ -98,8 +98,8 @@ void prune_pattern_cycles(graph_contents &graph) {
 /// does not turn the one pattern into the other.
 int mirrored_step(const mirror_map &mirrors, const pattern_node &own, const pattern_node &theirs,
                   const g_node &axis) {
-    if (!is_ring(own))
-        return &own == &theirs && own.same_direction_label(axis) ? 1 : 0;
+    if (!is_ring(own) && &own == &theirs && share_direction_class(own, axis))
+        return own.same_direction_label(axis) ? 1 : -1;
     const auto is_oriented = [](const pattern_node &ring) { return ring.shape->circular_pattern_word() != 0; };
     if (period_of(own) == 0 || period_of(own) != period_of(theirs) || !is_oriented(own) || !is_oriented(theirs) ||
         own.same_position_label(theirs) || !mirrors.find_by_place(*own.defining_node, *theirs.defining_node, axis))

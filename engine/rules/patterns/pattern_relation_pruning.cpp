@@ -1,11 +1,13 @@
 // The parts of pattern relations that other connections state.
 
+#include "engine/base/solving_context.h"
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/list_traversals.h"
 #include "engine/rules/connections/relations_to_keep.h"
 #include "engine/rules/patterns/pattern_map.h"
 #include "engine/rules/patterns/pattern_rules.h"
 #include "engine/rules/patterns/step_sum.h"
+#include "engine/rules/symmetry/mirror_map.h"
 
 #include <algorithm>
 
@@ -100,11 +102,28 @@ void drop_implied_position_parts(std::span<const pattern_relation> relations, co
             relation.hub->release_by_kind();
 }
 
+/// Two instances of a row that runs across an axis lie across it, whatever their symmetry says.
+void drop_angle_parts_of_mirrored_instances(const graph_contents &graph, const stated_labels &labels) {
+    const pattern_map patterns(graph);
+    for (const symmetry &pair : enabled_symmetries(graph)) {
+        if (!pair.is_whole() || pair.first.folded_kind() != GRX_POINT)
+            continue;
+        const int first = pattern_map::label_of_centre(pair.first);
+        for (const pattern_node *row : patterns.patterns_at(first))
+            if (const auto second = patterns.place_at(pattern_map::label_of_centre(pair.second), *row);
+                !is_ring(*row) && second && second->orbit == patterns.place_at(first, *row)->orbit &&
+                labels.direction_of(*row) == -labels.direction_of(pair.axis))
+                pair.hub.release_directions();
+    }
+}
+
 } // namespace
 
 void prune_pattern_centres(graph_contents &graph) {
     const stated_labels labels(graph);
     const std::vector<pattern_relation> relations = relations_in_order_of_staying(graph);
+    if (current_solving_context().symmetric_count > 0)
+        drop_angle_parts_of_mirrored_instances(graph, labels);
     drop_implied_angle_parts(relations, labels);
     drop_implied_position_parts(relations, labels);
 }

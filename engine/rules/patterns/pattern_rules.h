@@ -48,7 +48,7 @@ bool rule_linear_patterns(graph_contents &graph);
 void prune_pattern_symmetries(graph_contents &graph);
 /// Of contacts that are images of each other one stays, and no relation closes a cycle.
 void prune_pattern_family(graph_contents &graph, const node_list &fixed_incidences);
-/// Relations give up the directions and positions that others state.
+/// Relations, and symmetries between instances, give up the directions and positions that others state.
 void prune_pattern_centres(graph_contents &graph);
 /// A row that is the turned image of another is turned by two of its members.
 void prune_linear_pattern_spokes(graph_contents &graph);

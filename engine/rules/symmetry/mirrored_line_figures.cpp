@@ -172,7 +172,6 @@ void prune_axis_spoke_configurations(const mirror_map &mirrors) {
     const bool has_tangents = current_solving_context().tangent_count > 0;
     concentric_tangent_chains chains;
     fixed_mirror_incidences fixed_points(mirrors);
-    // not handled yet: points that a linear pattern and a symmetry both relate
     mirrors.for_each([&](const symmetry &pair) {
         if (pair.first.is_point() && has_tangents)
             prune_mirrored_tangency_point(mirrors, pair);
