@@ -60,7 +60,7 @@ bool rule_sequence::reduce_moved_geometry() {
     attempt(census_.symmetric_count > 0, rule_symmetric_spoke_identity);
 
     attempt(census_.patterned_count > 0 && !has_changed_ && !std::exchange(has_resolved_rings_, true),
- rule_circular_pattern_once);
+            rule_circular_pattern_once);
     attempt(census_.patterned_count > 0, detect_circular_periods);
     attempt(census_.patterned_count > 0, rule_pattern_chain_identity);
     attempt(census_.patterned_count > 0, rule_pattern_perpendicular);

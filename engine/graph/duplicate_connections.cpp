@@ -229,7 +229,8 @@ bool can_have_duplicates(const d_node &connection) {
 }
 
 bool can_have_images(const d_node &connection) {
-    return current_solving_context().symmetric_count + current_solving_context().patterned_count > 0 && can_have_duplicates(connection);
+    return current_solving_context().symmetric_count + current_solving_context().patterned_count > 0 &&
+           can_have_duplicates(connection);
 }
 
 bool can_have_offset_copies(const d_node &connection) {

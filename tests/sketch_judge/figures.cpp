@@ -103,7 +103,8 @@ public:
             for (geometry *&end : copy.ends)
                 end = std::ranges::find(images, end, &std::pair<geometry *, geometry *>::first)->second;
             // A row runs along the axis, or across it.
-            if (copy.type == GRX_PATTERNED && std::abs(dot(copy.ends[2]->defining->direction, about.direction)) < 0.5)
+            if (copy.type == GRX_PATTERNED &&
+                std::abs(dot(copy.ends[2]->defining->direction, about.direction)) < 0.5)
                 copy.multiplier = -copy.multiplier;
             drawn_.drawn_with.push_back(std::move(copy));
         }
@@ -119,17 +120,20 @@ public:
         geometry &pattern = add_pattern(*add(defining), step);
 
         const bool is_chain = random.chance(0.5);
-        const double point_share = random.one_of({0.0, 0.7, 1.0, 1.0}), copied_share = random.one_of({0.0, 0.7, 1.0, 1.0});
+        const double point_share = random.one_of({0.0, 0.7, 1.0, 1.0}),
+                     copied_share = random.one_of({0.0, 0.7, 1.0, 1.0});
         std::vector<std::map<geometry *, geometry *>> copies(static_cast<std::size_t>(count));
         for (geometry *original : originals) {
             const bool is_patterned = original->kind != GRX_POINT || random.chance(point_share);
             copies[0][original] = original;
             for (int i = 1; i < count; ++i) {
                 geometry *image = copies[i][original] =
-                    add(defining.kind == GRX_LINE ? moved_figure(*original, i * step * pattern.defining->direction)
-                                                  : moved_figure(*original, {}, i * step, defining.position));
+                    add(defining.kind == GRX_LINE
+                            ? moved_figure(*original, i * step * pattern.defining->direction)
+                            : moved_figure(*original, {}, i * step, defining.position));
                 if (is_patterned)
-                    relate_instances(copies[is_chain ? i - 1 : 0][original], image, pattern, is_chain ? 1 : i);
+                    relate_instances(copies[is_chain ? i - 1 : 0][original], image, pattern,
+                                     is_chain ? 1 : i);
             }
             if (closes && is_patterned && random.chance(0.8))
                 relate_instances(copies.back()[original], original, pattern, 1);
@@ -497,7 +501,8 @@ dimension relation(dimension_type_code type, std::vector<geometry *> ends, doubl
 exact_figure random_patterned_figure(dice &random) {
     exact_figure drawn;
     pen draw(drawn, random);
-    random.one_of({patterned_row, patterned_row, mirrored_row, patterned_grid, patterned_ring, patterned_ring, patterned_ring})(draw);
+    random.one_of({patterned_row, patterned_row, mirrored_row, patterned_grid, patterned_ring, patterned_ring,
+                   patterned_ring})(draw);
     return drawn;
 }
 

@@ -50,7 +50,7 @@ public:
     explicit true_relations(std::deque<geometry> &geometries) {
         for (geometry &g : geometries)
             if (!is_pattern(g))
- all_.push_back(&g);
+                all_.push_back(&g);
         for (std::size_t i = 0; i < all_.size(); ++i) {
             if (is_circle(all_[i]))
                 offer(relation(GRX_RADIUS, {all_[i]}, all_[i]->radius));

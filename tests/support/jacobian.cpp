@@ -39,7 +39,9 @@ bool is_ellipse(const figure &f) { return f.kind == GRX_ELLIPSE; }
 bool has_direction(const figure &f) { return is_line(f) || is_ellipse(f); }
 vector2 heading(const figure &f) { return unit_vector(f.direction); }
 
-int unknowns_of(const figure &f) { return is_pattern(f) ? 1 : is_ellipse(f) ? 5 : f.kind == GRX_CIRCLE ? 3 : 2; }
+int unknowns_of(const figure &f) {
+    return is_pattern(f) ? 1 : is_ellipse(f) ? 5 : f.kind == GRX_CIRCLE ? 3 : 2;
+}
 
 void turn(figure &f, double length) {
     f.direction =
@@ -48,9 +50,9 @@ void turn(figure &f, double length) {
 
 void change(figure &f, int unknown, double by) {
     if (is_pattern(f)) {
- f.radius += by;
- return;
- }
+        f.radius += by;
+        return;
+    }
     if (is_line(f) && unknown == 0)
         f.position = f.position + by * heading(f).perpendicular();
     else if (is_line(f) || unknown == 4)
@@ -207,8 +209,10 @@ residual_function residuals_of(const dimension &stated, const end_figures &drawn
         // The fourth end defines the pattern.
         return [steps = stated.multiplier](const end_figures &f) {
             const double way = steps * f[2].radius;
-            return differences(f[2].kind == GRX_LINEAR_PATTERN ? moved_figure(f[0], way * heading(f[3]))
-                                                               : moved_figure(f[0], {}, way / lever, f[3].position), f[1]);
+            return differences(f[2].kind == GRX_LINEAR_PATTERN
+                                   ? moved_figure(f[0], way * heading(f[3]))
+                                   : moved_figure(f[0], {}, way / lever, f[3].position),
+                               f[1]);
         };
     case GRX_MIDPOINT:
         return equality_residuals(drawn, 0, 2, 1, 2);
@@ -313,7 +317,8 @@ configuration sketch_equations::with_pattern_steps(configuration at) const {
         };
         // Ever finer scans; the first covers a full turn.
         double best = 0.0, least_miss = miss_with(best);
-        for (double spacing = 0.25, reach = std::numbers::pi * lever; spacing > 1e-12; reach = spacing, spacing /= 4.0)
+        for (double spacing = 0.25, reach = std::numbers::pi * lever; spacing > 1e-12;
+             reach = spacing, spacing /= 4.0)
             for (double around = best, step = around - reach; step <= around + reach; step += spacing)
                 if (const double miss = miss_with(step); miss < least_miss) {
                     least_miss = miss;

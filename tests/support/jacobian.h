@@ -55,8 +55,8 @@ public:
     /// The largest share that a number of the geometry has in the null space.
     double looseness(const row_space &span, std::size_t geometry_index) const;
 
-    /// `at`, with the step that suits its relations best as the radius of each pattern. A ring's step counts by
-    /// what it does at `lever`.
+    /// `at`, with the step that suits its relations best as the radius of each pattern. A ring's step counts
+    /// by what it does at `lever`.
     configuration with_pattern_steps(configuration at) const;
     /// `from`, with each unknown changed by its entry of `step`. A turn counts by what it does at `lever`.
     configuration stepped(configuration from, const matrix_row &step) const;

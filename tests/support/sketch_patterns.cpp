@@ -20,7 +20,8 @@ figure moved_figure(figure shape, vector2 shift, double angle, vector2 centre) {
 
 figure stepped(const figure &original, const geometry &pattern, int steps) {
     const double step = debug_shape_product(*debug_node(*pattern.step_source, pattern.handle));
-    // The whole turns of a closed ring are left out, or a huge multiplier would magnify the rounding of its step.
+    // The whole turns of a closed ring are left out, or a huge multiplier would magnify the rounding of its
+    // step.
     const double period = 2.0 * std::numbers::pi / std::abs(step);
     const bool is_closed = pattern.kind == GRX_CIRCULAR_PATTERN && period > 0.5 &&
                            std::abs(period - std::round(period)) < 1e-15 * period;

@@ -29,7 +29,8 @@ constexpr shared_aspect shared_aspects[] = {
 
 /// Of other curves only the fixed ones are known.
 bool can_be_placed(const g_node &geometry) {
-    return (geometry.is_basic_kind() || geometry.is_circle_kind() || geometry.is_pattern_node()) && geometry.number != CONTRADICTED;
+    return (geometry.is_basic_kind() || geometry.is_circle_kind() || geometry.is_pattern_node()) &&
+           geometry.number != CONTRADICTED;
 }
 
 /// Those that are used first stay. Incidences construct best; of equal ones, what a rule has added gives way.

@@ -1,7 +1,7 @@
 // A pattern is known from instances that are, and then makes the others known.
 //
-// Of a line, the direction part of a relation is its direction and the position part its offset. Of a point or
-// circle in a row, the one keeps the instance on the row and the other says how far along it lies.
+// Of a line, the direction part of a relation is its direction and the position part its offset. Of a point
+// or circle in a row, the one keeps the instance on the row and the other says how far along it lies.
 
 #include "engine/base/resolution_context.h"
 #include "engine/nodes/patterns/pattern_node.h"
@@ -28,16 +28,18 @@ struct image_place {
 image_place image_of(const g_node &instance, const g_node &pattern, int steps) {
     const vector2 direction = instance.is_line() ? instance.shape->direction() : vector2{};
     if (pattern.kind() == GRX_LINEAR_PATTERN)
-        return {place_of(instance) + steps * pattern.shape->pattern_value() * pattern.shape->direction(), direction};
+        return {place_of(instance) + steps * pattern.shape->pattern_value() * pattern.shape->direction(),
+                direction};
     const double angle = turn_of_steps(*pattern.shape, steps);
     const auto turned = [angle](vector2 v) {
-        return vector2{std::cos(angle) * v.x - std::sin(angle) * v.y, std::sin(angle) * v.x + std::cos(angle) * v.y};
+        return vector2{std::cos(angle) * v.x - std::sin(angle) * v.y,
+                       std::sin(angle) * v.x + std::cos(angle) * v.y};
     };
     return {place_of(pattern) + turned(place_of(instance) - place_of(pattern)), turned(direction)};
 }
 
-/// Walks a row from all its known instances at once, over relations that are whole but for what a PARALLEL has
-/// taken over.
+/// Walks a row from all its known instances at once, over relations that are whole but for what a PARALLEL
+/// has taken over.
 class pattern_pair_walker {
 public:
     /// Two known instances, and the relation at which the walks from them have met.
@@ -168,7 +170,8 @@ void rigid_placement::settle_linear_pattern(pattern_node &row) {
             of_lines = &span;
             continue;
         }
-        const vector2 other_along = knows_direction ? row.shape->direction() : of_lines->first->shape->direction();
+        const vector2 other_along =
+            knows_direction ? row.shape->direction() : of_lines->first->shape->direction();
         const double sine = cross(along, other_along);
         if (std::abs(sine) < 1.0 / 16.0)
             continue;
@@ -188,8 +191,8 @@ void rigid_placement::place_by_pattern(link_end &spoke) {
     g_node &geometry = *spoke.owner_node();
     const g_node &original = *spoke.other_node(), &pattern = *hub.third_geometry();
     const int steps = spoke_multiplier(*spoke.dimension(), original);
-    const hub_code needed = geometry.is_line() && knows(geometry, KNOWN_DIRECTION) ? HUB_POSITIONS
-                                                                                   : HUB_POSITIONS_AND_DIRECTIONS;
+    const hub_code needed =
+        geometry.is_line() && knows(geometry, KNOWN_DIRECTION) ? HUB_POSITIONS : HUB_POSITIONS_AND_DIRECTIONS;
     if (!is_placed_by_patterns(geometry) || steps == 0 || knows_place(geometry) || !knows_place(original) ||
         !is_fully_known(pattern) || !has_unused(hub, needed))
         return;
@@ -197,9 +200,9 @@ void rigid_placement::place_by_pattern(link_end &spoke) {
     const image_place image = image_of(original, pattern, steps);
     apply_to_body(geometry, {}, 0);
     if (geometry.is_line())
-        make_identical_nearest(*geometry.shape,
-                               solve_line(image.position, needed == HUB_POSITIONS ? geometry.shape->direction()
-                                                                                  : image.direction));
+        make_identical_nearest(*geometry.shape, solve_line(image.position, needed == HUB_POSITIONS
+                                                                               ? geometry.shape->direction()
+                                                                               : image.direction));
     else
         make_same_position(*geometry.shape, solve_point(image.position));
     apply_to_body(geometry, {}, geometry.is_line() ? KNOWN_IDENTITY : KNOWN_POSITION);
@@ -207,7 +210,8 @@ void rigid_placement::place_by_pattern(link_end &spoke) {
 }
 
 void rigid_placement::test_pattern_relation(hub_node &hub, findings &found) const {
-    const g_node &first = *hub.end_1_geometry(), &second = *hub.end_2_geometry(), &pattern = *hub.third_geometry();
+    const g_node &first = *hub.end_1_geometry(), &second = *hub.end_2_geometry(),
+                 &pattern = *hub.third_geometry();
     const int steps = spoke_multiplier(*hub.spokes[0]);
     if (!is_placed_by_patterns(first) || steps == 0 || !knows_place(first) || !knows_place(second) ||
         !is_fully_known(pattern) || relations_giving_steps_.contains(&hub))
@@ -217,8 +221,8 @@ void rigid_placement::test_pattern_relation(hub_node &hub, findings &found) cons
     const bool lies_there = first.is_line()
                                 ? std::abs(height_over(second, image.position)) < linear_resolution()
                                 : (place_of(second) - image.position).length() < linear_resolution();
-    const bool runs_alike =
-        !first.is_line() || std::abs(cross(image.direction, second.shape->direction())) < angular_resolution();
+    const bool runs_alike = !first.is_line() || std::abs(cross(image.direction, second.shape->direction())) <
+                                                    angular_resolution();
     for (const hub_code part : {HUB_DIRECTIONS, HUB_POSITIONS})
         if (has_unused(hub, part))
             found.note(hub, part, lies_there && runs_alike);

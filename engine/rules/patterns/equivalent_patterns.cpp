@@ -65,8 +65,9 @@ private:
 
     void restate_backwards(pattern_node &heir, const pattern_node &merged) {
         for (d_node *spoke : merged.spokes()) {
-            d_node *restated = add_pattern_instance(*spoke->hub_second_geometry(), *spoke->hub_first_geometry(),
-                                                    heir, spoke_multiplier(*spoke), graph_.internal_d_list);
+            d_node *restated =
+                add_pattern_instance(*spoke->hub_second_geometry(), *spoke->hub_first_geometry(), heir,
+                                     spoke_multiplier(*spoke), graph_.internal_d_list);
             state_parallel_instances(*restated, graph_.internal_d_list);
             spoke->retire(PRUNED);
         }
@@ -94,7 +95,8 @@ bool are_drawn_turning_alike(const pattern_node &one, const pattern_node &other,
 
 /// Whether `other` leads from the first instance to the second in as many steps as the relation's pattern.
 bool leads_alike(const pattern_map &patterns, const pattern_relation &relation, const pattern_node &other) {
-    const auto from = patterns.place_of(*relation.first, other), to = patterns.place_of(*relation.second, other);
+    const auto from = patterns.place_of(*relation.first, other),
+               to = patterns.place_of(*relation.second, other);
     return from && to && from->orbit == to->orbit && !from->is_invariant() &&
            reduced(to->step - from->step - relation.steps, from->modulus) == 0;
 }
@@ -168,7 +170,8 @@ bool rule_linear_pattern_lines(graph_contents &graph) {
         for (const auto [start, on_start] : starts)
             for (const auto [end, on_end] : ends)
                 if (start.same_direction_label(end) && crosses_row(start, row)) {
-                    const step_key key{start.rigid_label, end.rigid_label, row.direction_label, relation.steps};
+                    const step_key key{start.rigid_label, end.rigid_label, row.direction_label,
+                                       relation.steps};
                     merges.note(*first_across.try_emplace(key, &row).first->second, row);
                 }
     }
@@ -186,7 +189,8 @@ bool rule_linear_patterns(graph_contents &graph) {
         const std::optional<step_sum> cycle =
             places.join({0, relation.first->centre_label}, {0, relation.second->centre_label},
                         {*relation.pattern, relation.steps});
-        const std::span<const step_sum::term> sides = cycle ? cycle->terms() : std::span<const step_sum::term>();
+        const std::span<const step_sum::term> sides =
+            cycle ? cycle->terms() : std::span<const step_sum::term>();
         if (sides.size() == 2)
             note_if_equally_long(merges, sides[0], sides[1]);
         else if (sides.size() == 4)

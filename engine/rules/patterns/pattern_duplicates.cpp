@@ -25,7 +25,8 @@ std::vector<d_node *> contacts_in_order_of_staying(graph_contents &graph) {
     });
     std::ranges::stable_sort(levels, {}, [](const connection_level &entry) {
         const d_node &contact = *entry.connection;
-        const int first = contact.first_end_node()->sort_key(), second = contact.second_end_node()->sort_key();
+        const int first = contact.first_end_node()->sort_key(),
+                  second = contact.second_end_node()->sort_key();
         return std::tuple(!contact.is_out_of_play(), !contact.has_flag(D_PARAMETER_NODES),
                           !help_side_pending(contact), entry.level == 0, entry.level, std::max(first, second),
                           std::min(first, second));
@@ -84,8 +85,8 @@ void prune_pattern_cycles(graph_contents &graph) {
             if (const auto cycle = rows.join({0, first}, {0, second}, {pattern, relation.steps});
                 cycle && cycle->is_zero())
                 relation.hub->retire_connections(PRUNED);
-        } else if (const auto cycle =
-                       rings.join({pattern.rigid_label, first}, {pattern.rigid_label, second}, relation.steps)) {
+        } else if (const auto cycle = rings.join({pattern.rigid_label, first}, {pattern.rigid_label, second},
+                                                 relation.steps)) {
             if (is_back_after(*cycle, *relation.first, pattern))
                 relation.hub->retire_connections(PRUNED);
         }
@@ -94,15 +95,18 @@ void prune_pattern_cycles(graph_contents &graph) {
 
 // ---- Symmetries ----
 
-/// By how many steps the mirror image moves in `theirs` while a geometry makes one in `own`; 0 when the mirror
-/// does not turn the one pattern into the other.
+/// By how many steps the mirror image moves in `theirs` while a geometry makes one in `own`; 0 when the
+/// mirror does not turn the one pattern into the other.
 int mirrored_step(const mirror_map &mirrors, const pattern_node &own, const pattern_node &theirs,
                   const g_node &axis) {
     if (!is_ring(own) && &own == &theirs && share_direction_class(own, axis))
         return own.same_direction_label(axis) ? 1 : -1;
-    const auto is_oriented = [](const pattern_node &ring) { return ring.shape->circular_pattern_word() != 0; };
-    if (period_of(own) == 0 || period_of(own) != period_of(theirs) || !is_oriented(own) || !is_oriented(theirs) ||
-        own.same_position_label(theirs) || !mirrors.find_by_place(*own.defining_node, *theirs.defining_node, axis))
+    const auto is_oriented = [](const pattern_node &ring) {
+        return ring.shape->circular_pattern_word() != 0;
+    };
+    if (period_of(own) == 0 || period_of(own) != period_of(theirs) || !is_oriented(own) ||
+        !is_oriented(theirs) || own.same_position_label(theirs) ||
+        !mirrors.find_by_place(*own.defining_node, *theirs.defining_node, axis))
         return 0;
     return -own.shape->pattern_orientation() * theirs.shape->pattern_orientation();
 }
@@ -111,6 +115,8 @@ int mirrored_step(const mirror_map &mirrors, const pattern_node &own, const patt
 
 void prune_pattern_family(graph_contents &graph, const node_list &fixed_incidences) {
     // not handled yet: the control points and the end conditions of patterned splines
+    // not handled yet: the relations between two fixed lines through a fixed centre, whose incidences both
+    // stay
     prune_duplicates_by_level(graph, fixed_incidences);
     prune_pattern_cycles(graph);
 }
@@ -125,8 +131,9 @@ void prune_pattern_symmetries(graph_contents &graph) {
         const orbit_place second = *patterns.place_of(pair.second, theirs);
         if (sense == 0 || first.is_invariant() || second.is_invariant())
             return false;
-        const step_key key{pair.axis.rigid_label, first.orbit, second.orbit,
-                           reduced(second.step - sense * first.step, std::gcd(first.modulus, second.modulus))};
+        const step_key key{
+            pair.axis.rigid_label, first.orbit, second.orbit,
+            reduced(second.step - sense * first.step, std::gcd(first.modulus, second.modulus))};
         const hub_node *earlier = first_with.try_emplace(key, &pair.hub).first->second;
         return earlier != &pair.hub && earlier->code == HUB_POSITIONS_AND_DIRECTIONS;
     };

@@ -15,9 +15,10 @@ namespace {
 
 // ---- What touches several instances ----
 
-/// How `touched` lies to an instance, in terms that the pattern keeps; none when the drawing shows no side, or
-/// when touching many instances would not make it follow the pattern.
-std::optional<int> side_of_contact(const g_node &touched, const g_node &instance, const pattern_node &pattern) {
+/// How `touched` lies to an instance, in terms that the pattern keeps; none when the drawing shows no side,
+/// or when touching many instances would not make it follow the pattern.
+std::optional<int> side_of_contact(const g_node &touched, const g_node &instance,
+                                   const pattern_node &pattern) {
     if (instance.is_ellipse_like() || touched.is_ellipse_like() || touched.is_line() == is_ring(pattern))
         return std::nullopt;
     if (instance.is_point() || (touched.is_point() && instance.is_line()))
@@ -75,7 +76,8 @@ bool pattern_centre_images(graph_contents &graph, const pattern_map &patterns) {
         const int centre = pattern_map::label_of_centre(*geometry);
         for (const pattern_node *pattern : patterns.patterns_at(centre)) {
             const orbit_place place = *patterns.place_at(centre, *pattern);
-            if (const auto [first, is_new] = first_at.try_emplace({place.orbit, place.step}, geometry); !is_new)
+            if (const auto [first, is_new] = first_at.try_emplace({place.orbit, place.step}, geometry);
+                !is_new)
                 concentric.emplace_back(first->second, geometry);
         }
     }
@@ -117,7 +119,8 @@ public:
     contact_images(graph_contents &graph, const pattern_map &patterns) : graph_(graph), patterns_(patterns) {
         for (g_node *geometry : distinct_geometries(graph, &g_node::is_basic_kind))
             for (const pattern_node *pattern : patterns.patterns_of(*geometry))
-                if (const orbit_place place = *patterns.place_of(*geometry, *pattern); !place.is_invariant()) {
+                if (const orbit_place place = *patterns.place_of(*geometry, *pattern);
+                    !place.is_invariant()) {
                     members_[place.orbit].push_back({geometry, place.step});
                     instances_.try_emplace({place.orbit, place.step}, geometry);
                 }
@@ -171,7 +174,8 @@ private:
         const auto steps_to_return = [](const orbit_place &place) {
             return place.modulus == 0 ? std::numeric_limits<step_count>::max() : place.modulus;
         };
-        const orbit_place &lead = steps_to_return(of_first) >= steps_to_return(of_second) ? of_first : of_second;
+        const orbit_place &lead =
+            steps_to_return(of_first) >= steps_to_return(of_second) ? of_first : of_second;
         bool changed = false;
         for (const member &each : members_[lead.orbit]) {
             g_node *first_image = image_of(first, of_first, each.step - lead.step);

@@ -132,7 +132,8 @@ std::optional<step_key> pattern_map::image_key(const d_node &connection, const p
     return std::min(key_from(*first, *second), key_from(*second, *first));
 }
 
-std::unordered_set<int> radial_orbits(const pattern_map &patterns, std::span<const pattern_relation> relations) {
+std::unordered_set<int> radial_orbits(const pattern_map &patterns,
+                                      std::span<const pattern_relation> relations) {
     std::unordered_set<int> orbits;
     step_map<bool> seen;
     for (const pattern_relation &relation : relations)

@@ -105,15 +105,20 @@ private:
 };
 
 /// The orbits of lines of which an enabled incidence leads one through the centre of their ring.
-std::unordered_set<int> radial_orbits(const pattern_map &patterns, std::span<const pattern_relation> relations);
+std::unordered_set<int> radial_orbits(const pattern_map &patterns,
+                                      std::span<const pattern_relation> relations);
 
 /// An angle between lines: steps of one ring, and right angles.
 struct turn {
     step_count steps = 0;
     bool has_quarter = false;
 
-    turn operator+(const turn &other) const { return {steps + other.steps, has_quarter != other.has_quarter}; }
-    turn operator-(const turn &other) const { return {steps - other.steps, has_quarter != other.has_quarter}; }
+    turn operator+(const turn &other) const {
+        return {steps + other.steps, has_quarter != other.has_quarter};
+    }
+    turn operator-(const turn &other) const {
+        return {steps - other.steps, has_quarter != other.has_quarter};
+    }
 
     /// Equal for turns that are the same but for half turns, in a ring of that period, which may be 0.
     step_count phase(step_count period) const {

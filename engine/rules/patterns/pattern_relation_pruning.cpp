@@ -59,7 +59,8 @@ private:
 std::vector<pattern_relation> relations_in_order_of_staying(const graph_contents &graph) {
     std::vector<std::pair<int, pattern_relation>> scored;
     for (const pattern_relation &relation : enabled_pattern_relations(graph))
-        scored.emplace_back(static_cast<int>(relation_keep_score(*relation.hub->spokes[0]->first_end)), relation);
+        scored.emplace_back(static_cast<int>(relation_keep_score(*relation.hub->spokes[0]->first_end)),
+                            relation);
     std::ranges::stable_sort(scored, std::greater(), [](const auto &entry) { return entry.first; });
     std::vector<pattern_relation> relations;
     for (const auto &[score, relation] : scored)
@@ -72,7 +73,8 @@ void drop_implied_angle_parts(std::span<const pattern_relation> relations, const
     for (const pattern_relation &relation : relations) {
         if (!relation.moves_directions() || !relation.hub->relates_directions())
             continue;
-        const int first = labels.direction_of(*relation.first), second = labels.direction_of(*relation.second);
+        const int first = labels.direction_of(*relation.first),
+                  second = labels.direction_of(*relation.second);
         if (!is_ring(*relation.pattern)) {
             if (first == second)
                 relation.hub->release_directions();
@@ -90,12 +92,14 @@ void drop_implied_position_parts(std::span<const pattern_relation> relations, co
         const int first = labels.centre_of(*relation.first), second = labels.centre_of(*relation.second);
         pattern_node &pattern = *relation.pattern;
         if (!is_ring(pattern)) {
-            const std::optional<step_sum> cycle = rows.join({0, first}, {0, second}, {pattern, relation.steps});
+            const std::optional<step_sum> cycle =
+                rows.join({0, first}, {0, second}, {pattern, relation.steps});
             return cycle && cycle->is_zero();
         }
         const std::optional<step_count> cycle =
             rings.join({pattern.rigid_label, first}, {pattern.rigid_label, second}, relation.steps);
-        return cycle && (pattern.same_step(*cycle, 0) || (first == second && first == labels.centre_of(pattern)));
+        return cycle &&
+               (pattern.same_step(*cycle, 0) || (first == second && first == labels.centre_of(pattern)));
     };
     for (const pattern_relation &relation : relations)
         if (relation.moves_centres() && relation.hub->relates_positions() && is_implied(relation))
@@ -135,8 +139,8 @@ void prune_linear_pattern_spokes(graph_contents &graph) {
                                 const pattern_node &turned_row) {
         const orbit_place from = *patterns.place_at(pattern_map::label_of_centre(*turning.first), row);
         const orbit_place to = *patterns.place_at(pattern_map::label_of_centre(*turning.second), turned_row);
-        auto &steps =
-            turned_at[{turning.pattern->rigid_label, turning.steps, from.orbit, to.orbit, to.step - from.step}];
+        auto &steps = turned_at[{turning.pattern->rigid_label, turning.steps, from.orbit, to.orbit,
+                                 to.step - from.step}];
         if (steps.size() == 2)
             return true;
         if (!steps.contains(from.step))

@@ -103,7 +103,8 @@ bool rule_pattern_chain_identity(graph_contents &graph) {
         const int label = pattern_map::label_of(*geometry);
         for (const pattern_node *pattern : patterns.patterns_at(label)) {
             const orbit_place place = *patterns.place_at(label, *pattern);
-            if (const auto [first, is_new] = first_at.try_emplace({place.orbit, place.step}, geometry); !is_new)
+            if (const auto [first, is_new] = first_at.try_emplace({place.orbit, place.step}, geometry);
+                !is_new)
                 alike.emplace_back(first->second, geometry);
         }
     }

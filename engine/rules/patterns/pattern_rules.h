@@ -11,7 +11,8 @@ class node_list;
 
 // ---- At the head of each cycle ----
 
-/// A linear pattern that leads a point, circle or ellipse back to itself has no step. Needs rigid labels only.
+/// A linear pattern that leads a point, circle or ellipse back to itself has no step. Needs rigid labels
+/// only.
 void retire_self_patterned(graph_contents &graph, d_node &spoke);
 /// Retires relations that are stated twice, and lets each ring take the step that it has by now.
 void merge_duplicate_patterns(graph_contents &graph);

@@ -131,7 +131,8 @@ private:
 /// A line or an ellipse that is its own image has made half turns at least.
 bool shorten_period(circular_pattern_node &ring, const pattern_relation &relation) {
     const step_count twice = 2 * std::abs(static_cast<step_count>(relation.steps));
-    if (!relation.moves_directions() || !relation.first->same_set(*relation.second) || ring.same_step(twice, 0))
+    if (!relation.moves_directions() || !relation.first->same_set(*relation.second) ||
+        ring.same_step(twice, 0))
         return false;
     ring.merge_multiplier(twice);
     return true;

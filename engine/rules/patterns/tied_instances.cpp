@@ -34,7 +34,8 @@ public:
         std::vector<g_node *> geometries = distinct_geometries(graph_);
         std::ranges::stable_sort(geometries, {}, &g_node::sort_key);
         for (g_node *geometry : geometries)
-            if ((geometry->is_point() || geometry->is_line()) && !geometry->containing_set() && !check_abort())
+            if ((geometry->is_point() || geometry->is_line()) && !geometry->containing_set() &&
+                !check_abort())
                 look_at(*geometry);
         return has_added_;
     }
@@ -99,7 +100,8 @@ private:
     }
 
     void enter(g_node &geometry, pattern_node &pattern, const step_key &ties, step_count step) {
-        const first_of_its_kind first = first_.try_emplace(ties, first_of_its_kind{&geometry, step}).first->second;
+        const first_of_its_kind first =
+            first_.try_emplace(ties, first_of_its_kind{&geometry, step}).first->second;
         const step_count steps = pattern.step_difference(step, first.step);
         if (steps == 0 || std::abs(steps) > std::numeric_limits<int>::max() ||
             !may_be_tied(*first.geometry, geometry) ||
