@@ -103,8 +103,8 @@ figure enquired_spline(g_node *handle, const dimension_system &engine) {
         spline.control_points[i] = {record.coordinates[2 * i], record.coordinates[2 * i + 1]};
     spline.position = spline.control_points.front();
     const track path = spline_track(spline);
-    const vector2 chord = path.at(path.upper).point - path.at(path.lower).point;
-    spline.direction = chord.length() > 1e-6 ? chord : path.at(path.lower).first;
+    const vector2 chord = spline.control_points.back() - spline.position;
+    spline.direction = !spline.closed && chord.length() > 1e-15 ? chord : path.at(path.lower).first;
     return spline;
 }
 

@@ -89,6 +89,10 @@ void xmit_writer::write_geometry_group(g_node &geometry) {
         return;
     }
     write_offsets_of(geometry);
+    if (geometry.is_spline()) {
+        out_.separator();
+        out_.separator();
+    }
     out_.field("FDEBUG_INT", census_.number_of(&geometry));
     write_partition_of(geometry);
     out_.separator();

@@ -114,8 +114,6 @@ void xmit_writer::write_spline(spline_g_node &spline) {
         });
     if (!targets.empty())
         write_indexed_list(out_, "SPLINE_CONSTRAINTS", targets.size(), [tag](int i) { return tag + 1 + i; });
-    out_.separator();
-    out_.separator();
 }
 
 void xmit_writer::write_spline_condition(const spline_condition &condition, vector2 target) {

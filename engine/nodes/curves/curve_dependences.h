@@ -21,8 +21,8 @@ g_node *dependence_first_node(const connector &connection);
 
 /// Whether `curve` is the first end of a DEPENDENCE.
 bool is_dependence_end(const g_node &curve);
-/// Whether it is an application's curve in a scalable set. No transform scales such a curve, so the
-/// application regenerates it from the transform of the set.
+/// Whether it is an application's curve, or a spline that is not rigid, in a scalable set. No transform
+/// scales such a curve, so it is regenerated from the transform of the set.
 bool grows_with_set(const g_node &curve);
 bool depends_on(const g_node &curve, const g_node &geometry);
 int count_dependence_links(const g_node &curve, bool active_only);

@@ -7,6 +7,7 @@
 #include "engine/nodes/sets/set_node.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/placement/geometry/solution_reports.h"
+#include "engine/nodes/curves/curve_dependences.h"
 
 #include <algorithm>
 #include <cmath>
@@ -136,8 +137,14 @@ void spline_g_node::push_control_points() {
 }
 
 void spline_g_node::refresh_after_solve() {
-    if (follows_)
+    if (follows_) {
         push_control_points();
+    } else if (grows_with_set(*this)) {
+        const transform motion = current_evaluation_mode() == MODE_UNMOVED ? transform() : containing_set()->current_transform();
+        for (int i = 0; i < shape->control_point_count(); ++i)
+            shape->set_control_point(i, motion.apply_to_point(definition_.curve.points[i]));
+        push_shape_to_copies();
+    }
 }
 
 void spline_g_node::apply_drag(::sketch_solver::drag_type type, const transform &motion,
@@ -172,7 +179,7 @@ void spline_g_node::hand_over_shape(hand_over occasion) {
     if (!earlier_points_)
         earlier_points_.emplace(known);
     const std::optional<std::vector<vector2>> earlier = earlier_points_->exchange(occasion, known);
-    if (!follows_ && !(earlier && current_transform().is_identity()))
+    if (!follows_ && !grows_with_set(*this) && !(earlier && current_transform().is_identity()))
         return;
 
     // The engine's own points know the way back only as far as their plan reaches.
@@ -183,7 +190,8 @@ void spline_g_node::hand_over_shape(hand_over occasion) {
         else if (!definition_.control_nodes[i])
             nodes[i]->shape->translate_current((*earlier)[i] - nodes[i]->shape->point());
     }
-    refresh_after_solve();
+    if (follows_ || !earlier)
+        refresh_after_solve();
 
     const std::vector<vector2> &solved = spline_shape().curve().points;
     const auto is_same = [](vector2 one, vector2 other) {

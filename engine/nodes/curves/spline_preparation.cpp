@@ -55,7 +55,6 @@ dimension_type_code part_type_of(bs_interp_type type) {
 
 } // namespace
 
-// not handled yet: a spline in a scalable set of the application moves rigidly, so the set cannot be scaled
 bool spline_g_node::will_follow() const {
     return rigidity() != GRX_BS_RIGIDITY_RIGID && fix_state == FIX_FREE && !owning_set();
 }

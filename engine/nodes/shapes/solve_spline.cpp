@@ -20,7 +20,7 @@ void solve_spline::read_from_application() {
     // A closed curve has no chord, and is turned by its first tangent.
     const curve_values start = values_on(limits.lower, GRX_DS_UPPER);
     const vector2 chord = curve_.point_at(limits.upper) - start.point;
-    const vector2 heading = chord.length() > linear_resolution() ? chord : start.first;
+    const vector2 heading = limits.bounded && chord.length() > epsilon ? chord : start.first;
     raw_direction = heading.length() > epsilon ? unit_vector(heading) : vector2{1.0, 0.0};
     refresh_parameter_tolerance();
     build_curve_function();
