@@ -18,12 +18,15 @@ TEST_F(spline_journal, shows_the_record_in_calls_and_the_conditions_in_snapshots
     std::string calls;
     for (const std::string &line : journal_lines("t.jou"))
         calls += line + '\n';
-    EXPECT_NE(calls.find("GRX_BS_RIGIDITY_FLEXIBLE GRX_BS_PERIODICITY_NON_PER 1 2 [ %a %b ] [ 0"), std::string::npos) << calls;
+    EXPECT_NE(calls.find("GRX_BS_RIGIDITY_FLEXIBLE GRX_BS_PERIODICITY_NON_PER 1 2 [ %a %b ] [ 0"),
+              std::string::npos)
+        << calls;
 
     const std::string text = contents("t.jou");
     std::size_t at = 0;
-    for (const char *expected : {"CLASS SPLINE_GEOMETRY 5", "KNOT_VECTOR", "CLASS SPLINE_COINCIDENT 6", "GEOMETRY_TAG",
-                                 "CLASS SPLINE_COINCIDENT 7", "CLASS BOUNDED_SPLINE 8", "FPARAMETRIC TAG 5", "SPLINE_CONSTRAINTS 6 7"})
+    for (const char *expected : {"CLASS SPLINE_GEOMETRY 5", "KNOT_VECTOR", "CLASS SPLINE_COINCIDENT 6",
+                                 "GEOMETRY_TAG", "CLASS SPLINE_COINCIDENT 7", "CLASS BOUNDED_SPLINE 8",
+                                 "FPARAMETRIC TAG 5", "SPLINE_CONSTRAINTS 6 7"})
         ASSERT_NE(at = text.find(expected, at), std::string::npos) << expected << " in " << text;
 }
 

@@ -2,9 +2,9 @@
 
 #include "engine/curves/curve_handle.h"
 #include "engine/graph/d_node.h"
+#include "engine/nodes/curves/spline_g_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
-#include "engine/nodes/curves/spline_g_node.h"
 
 #include <algorithm>
 #include <cmath>
@@ -42,8 +42,9 @@ bool is_dependence_end(const g_node &curve) {
 }
 
 bool grows_with_set(const g_node &curve) {
-    const bool can_grow = curve.is_spline() ? static_cast<const spline_g_node &>(curve).rigidity() != GRX_BS_RIGIDITY_RIGID
-                                            : curve.kind() == GRX_PARAMETRIC;
+    const bool can_grow = curve.is_spline()
+                              ? static_cast<const spline_g_node &>(curve).rigidity() != GRX_BS_RIGIDITY_RIGID
+                              : curve.kind() == GRX_PARAMETRIC;
     return can_grow && curve.in_scalable_set() && !curve.is_plainly_fixed();
 }
 

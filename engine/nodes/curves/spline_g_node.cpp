@@ -4,10 +4,10 @@
 
 #include "engine/base/callback_dispatch.h"
 #include "engine/graph/spline_part_d_node.h"
+#include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/sets/set_node.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/placement/geometry/solution_reports.h"
-#include "engine/nodes/curves/curve_dependences.h"
 
 #include <algorithm>
 #include <cmath>
@@ -140,7 +140,8 @@ void spline_g_node::refresh_after_solve() {
     if (follows_) {
         push_control_points();
     } else if (grows_with_set(*this)) {
-        const transform motion = current_evaluation_mode() == MODE_UNMOVED ? transform() : containing_set()->current_transform();
+        const transform motion =
+            current_evaluation_mode() == MODE_UNMOVED ? transform() : containing_set()->current_transform();
         for (int i = 0; i < shape->control_point_count(); ++i)
             shape->set_control_point(i, motion.apply_to_point(definition_.curve.points[i]));
         push_shape_to_copies();
