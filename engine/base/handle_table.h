@@ -7,9 +7,11 @@
 namespace sketch_solver {
 
 class d_node;
+class e_node;
 class g_node;
 class p_node;
 class r_node;
+class v_node;
 
 /// Translates between the nodes of one instance and the handles that its application holds.
 ///
@@ -41,6 +43,8 @@ private:
     static node_type type_of(const g_node *) { return GRX_G_NODE; }
     static node_type type_of(const d_node *) { return GRX_D_NODE; }
     static node_type type_of(const r_node *) { return GRX_R_NODE; }
+    static node_type type_of(const e_node *) { return GRX_E_NODE; }
+    static node_type type_of(const v_node *) { return GRX_V_NODE; }
     static node_type type_of(const p_node *) { return GRX_P_NODE; }
 
     void *issue(void *node, node_type type);

@@ -114,7 +114,8 @@ bool is_self_contained(const numeric_cluster &cluster) {
     return cluster.computed.empty() &&
            std::ranges::none_of(cluster.constraints, [](const constraint_record &record) {
                const d_node *dimension = record.connection->as_d_node();
-               return record.connection->value_end || (dimension && dimension->value_node_link());
+               return record.connection->value_end || record.connection->as_e_node() ||
+                      (dimension && dimension->value_node_link());
            });
 }
 

@@ -1,7 +1,9 @@
 #include "engine/evaluation/component_collector.h"
 
 #include "engine/graph/d_node.h"
+#include "engine/graph/p_node.h"
 #include "engine/graph/r_node.h"
+#include "engine/graph/variables/e_node.h"
 #include "engine/graph/visit_mark.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/patterns/pattern_node.h"
@@ -9,9 +11,8 @@
 namespace sketch_solver {
 
 bool is_free_standing_line(const g_node &geometry) {
-    // not handled yet: a line that carries equation terms, which its copies would share
     return geometry.is_line() && geometry.is_plainly_fixed() && !geometry.owning_set() &&
-           geometry.references.dependants.empty();
+           geometry.term_links.empty() && geometry.references.dependants.empty();
 }
 
 void component_collector::collect(g_node &start) {
@@ -57,6 +58,8 @@ void g_node::collect_component(component_collector &collector) {
         collector.reach(connection);
     for (g_node *dependant : references.dependants.entries())
         collector.reach(dependant);
+    for (link_end *end : term_links.all())
+        collector.reach(end->connection());
     // The relations found between fixed geometry are no references, and join their ends all the same.
     for (link_end *end : links.all())
         if (end->dimension()->is_internal() && !end->far_node()->is_temporary())
@@ -70,10 +73,24 @@ void pattern_node::collect_component(component_collector &collector) {
 
 void d_node::collect_component(component_collector &collector) {
     for (g_node *geometry : {end_node_1, end_node_2, third_geometry(), pair_2_first(), pair_2_second(),
-                             distance_direction().line})
+                             distance_direction().line, value_node_object()})
         collector.reach(geometry);
+    for (const p_node *parameter : parameter_nodes)
+        if (parameter)
+            for (connector *user : parameter->users)
+                collector.reach(user);
 }
 
-void r_node::collect_component(component_collector &collector) { collector.reach(geometry); }
+void r_node::collect_component(component_collector &collector) {
+    collector.reach(geometry);
+    collector.reach(value_node_object());
+}
+
+void e_node::collect_component(component_collector &collector) {
+    for (const term_link *term : terms())
+        collector.reach(term->owner_node());
+    for (const parameter_term &term : parameter_terms())
+        collector.reach(&term.parameter->dimension);
+}
 
 } // namespace sketch_solver

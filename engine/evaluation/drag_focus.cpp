@@ -21,7 +21,7 @@ bool is_moved(const g_node &geometry) {
 }
 
 void add_connections(const g_node &geometry, visited_set<connector> &connections) {
-    for (const link_list *links : {&geometry.links, &geometry.radius_links})
+    for (const link_list *links : {&geometry.links, &geometry.radius_links, &geometry.term_links})
         for (const link_end *end : links->all())
             connections.insert(end->connection());
     for (connector *connection : geometry.references.connections.entries())
@@ -77,7 +77,8 @@ drag_focus::drag_focus(const node_graph &partition) {
     choose(partition.resolved_list, moving.mark());
     for (const node_list *list :
          {&partition.application_d_list, &partition.internal_d_list, &partition.automatic_d_list,
-          &partition.application_r_list, &partition.internal_r_list, &partition.automatic_r_list})
+          &partition.application_r_list, &partition.internal_r_list, &partition.automatic_r_list,
+          &partition.application_e_list, &partition.internal_e_list})
         choose(*list, connections.mark());
 }
 

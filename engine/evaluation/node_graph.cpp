@@ -46,7 +46,7 @@ void erase_unlinked_connections(const g_node &geometry) {
                (second && second->owner_node() == &geometry);
     };
     for (connector *connection : geometry.references.connections.snapshot())
-        if (!is_linked(*connection))
+        if (geometry.references.connections.contains(connection) && !is_linked(*connection))
             connection->remove();
 }
 
@@ -283,7 +283,7 @@ void node_graph::push_node_shapes() {
     // A copy of a fixed line reads for itself, so that the cost does not grow with the number of its
     // siblings.
     for_each_geometry([](g_node &geometry) {
-        if (geometry.is_temporary())
+        if (geometry.is_temporary() || geometry.is_variable())
             return;
         geometry.shape->read_from_application();
         if (geometry.is_parametric_or_spline())

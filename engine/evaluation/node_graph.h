@@ -168,6 +168,7 @@ public:
 
     void changed_d(d_node &dimension, changed_mode mode);
     void changed_r(r_node &radius, changed_mode mode);
+    void changed_e(e_node &equation, changed_mode mode);
     void mark_changed(g_node &geometry, changed_mode mode);
 
     // Exchange with the application, before and after the chains
@@ -192,6 +193,8 @@ public:
     void list_geometries(std::vector<g_node *> &found);
     void list_dimensions(std::vector<d_node *> &found);
     void list_radii(std::vector<r_node *> &found);
+    void list_equations(std::vector<e_node *> &found);
+    void list_variables(std::vector<v_node *> &found);
     void list_parameters(std::vector<p_node *> &found);
 
     // Services for planning and solving

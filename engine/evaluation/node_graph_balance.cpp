@@ -3,6 +3,7 @@
 #include "engine/base/abort_check.h"
 #include "engine/evaluation/status_snapshot.h"
 #include "engine/graph/d_node.h"
+#include "engine/graph/variables/e_node.h"
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/curves/straight_stretches.h"
 #include "engine/nodes/patterns/pattern_node.h"
@@ -34,7 +35,10 @@ void count_constraints(const node_graph &partition, balance_record &record) {
         const bool is_third_spoke = dimension->hub_third_geometry() == dimension->first_end_node();
         count_constraint(record, is_third_spoke ? -dimension->freedoms_taken : dimension->freedoms_taken);
     }
-    // not handled yet: equations
+    for (const node_list *list : {&partition.application_e_list, &partition.internal_e_list})
+        for (const e_node *equation : list->members<e_node>())
+            if (!equation->is_inequality() && equation->state != RESOLVED)
+                count_constraint(record, 1);
 }
 
 /// The freedoms of such a point are the spline's, also if the engine has made it.
@@ -48,6 +52,10 @@ bool is_control_point(const g_node &geometry) {
 void count_geometry_freedoms(g_node &geometry, balance_record &record) {
     if (geometry.representative() != &geometry) {
         ++record.copy_count;
+        return;
+    }
+    if (geometry.is_variable()) {
+        ++record.geometry_freedoms;
         return;
     }
     ++record.representative_count;

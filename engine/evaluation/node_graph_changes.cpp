@@ -2,6 +2,7 @@
 
 #include "engine/graph/d_node.h"
 #include "engine/graph/r_node.h"
+#include "engine/graph/variables/e_node.h"
 
 #include <cmath>
 
@@ -15,6 +16,11 @@ void node_graph::changed_d(d_node &dimension, changed_mode mode) {
 void node_graph::changed_r(r_node &radius, changed_mode mode) {
     if (note_change(radius.change_mode, mode))
         radius.mark_changed(mode);
+}
+
+void node_graph::changed_e(e_node &equation, changed_mode mode) {
+    if (note_change(equation.change_mode, mode))
+        equation.mark_changed(mode);
 }
 
 void node_graph::mark_changed(g_node &geometry, changed_mode mode) {

@@ -3,6 +3,7 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/p_node.h"
 #include "engine/graph/r_node.h"
+#include "engine/graph/variables/e_node.h"
 
 #include <algorithm>
 
@@ -56,6 +57,16 @@ void node_graph::list_parameters(std::vector<p_node *> &found) {
                 found.push_back(parameter);
 }
 
-// not handled yet: listing equations and variables
+void node_graph::list_equations(std::vector<e_node *> &found) {
+    for (e_node *equation : application_e_list.members<e_node>())
+        found.push_back(equation);
+}
+
+void node_graph::list_variables(std::vector<v_node *> &found) {
+    for_each_geometry([&found](g_node &geometry) {
+        if (v_node *variable = geometry.as_v_node())
+            found.push_back(variable);
+    });
+}
 
 } // namespace sketch_solver

@@ -2,10 +2,12 @@
 
 #include "engine/base/abort_check.h"
 #include "engine/base/evaluation_switches.h"
+#include "engine/evaluation/variable_preparation.h"
 #include "engine/graph/chirality_request.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/p_node.h"
 #include "engine/graph/r_node.h"
+#include "engine/graph/variables/e_node.h"
 #include "engine/nodes/patterns/pattern_node.h"
 #include "engine/nodes/planning/loose_rings.h"
 #include "engine/nodes/sets/set_node.h"
@@ -168,7 +170,7 @@ void node_graph::prepare_fresh() {
     for_each_geometry([](g_node &geometry) { geometry.reset_transforms(); });
     for_each_geometry([](g_node &geometry) { geometry.reset_solution(); });
     begin_connections();
-    // not handled yet: preparing variables
+    measure_tied_variables(*this);
     measure_zero_tolerance();
 }
 
@@ -248,7 +250,8 @@ void node_graph::clear_evaluated() {
     forget_moved_components();
     for (node_list *list : {&internal_d_list, &internal_r_list, &internal_e_list})
         list->remove_all();
-    for (node_list *list : {&application_d_list, &automatic_d_list, &application_r_list, &automatic_r_list})
+    for (node_list *list : {&application_d_list, &automatic_d_list, &application_r_list, &automatic_r_list,
+                            &application_e_list})
         for (connector *connection : list->members<connector>())
             connection->restore_ends();
     clear_geometry_plans();
@@ -308,6 +311,8 @@ void node_graph::flag_parameters_changed() {
         dimension->flags |= D_INCREMENTAL;
     for (r_node *radius : in_focus<r_node>(application_r_list))
         radius->incremental = true;
+    for (e_node *equation : in_focus<e_node>(application_e_list))
+        equation->incremental = true;
 }
 
 } // namespace sketch_solver

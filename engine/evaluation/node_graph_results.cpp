@@ -6,6 +6,7 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/p_node.h"
 #include "engine/graph/r_node.h"
+#include "engine/graph/variables/e_node.h"
 #include "engine/nodes/groups/owner_group_node.h"
 #include "engine/nodes/sets/set_node.h"
 #include "engine/placement/geometry/geometry_tests.h"
@@ -16,6 +17,8 @@ namespace sketch_solver {
 namespace {
 
 bool is_retired(const connector &connection) {
+    if (connection.as_e_node())
+        return false;
     const link_end *partner = connection.first_end->partner_end();
     return connection.first_end->is_disabled() && (!partner || partner->is_disabled());
 }
@@ -129,6 +132,18 @@ public:
         }
     }
 
+    void check(e_node &equation) {
+        if (equation.public_status != D_SOLVED) {
+            all_acceptable = false;
+        } else if (!equation.check_satisfied()) {
+            all_acceptable = false;
+            found_violation = true;
+            for (const term_link *term : equation.terms())
+                take_back(*term->owner_node(), {.clear_underdefined_word = true});
+            blame(equation);
+        }
+    }
+
     void check(g_node &geometry) {
         if (taken_back_.contains(&geometry) || !(has_come_apart(geometry) || is_misplaced(geometry)))
             return;
@@ -177,7 +192,8 @@ void node_graph::check_results(solve_stage stage) {
     if (!switches.result_check)
         return;
     const check_level level = stage == STAGE_SECOND || all_done_ ? CHECK_AND_WARN : CHECK_QUIETLY;
-    for (node_list *list : {&application_d_list, &internal_d_list, &application_r_list, &internal_r_list})
+    for (node_list *list :
+         {&application_d_list, &internal_d_list, &application_r_list, &internal_r_list, &application_e_list})
         for (connector *connection : in_focus<connector>(*list))
             if (connection->state == RESOLVED && !(stage == STAGE_FIRST && is_retired(*connection)))
                 connection->check_satisfied(CHECK_USE_STORED_VALUE, level);
@@ -232,6 +248,8 @@ node_graph::verdict node_graph::apply_results(report_basis basis) {
             round.check(*part);
         for (r_node *radius : in_focus<r_node>(application_r_list))
             round.check(*radius);
+        for (e_node *equation : in_focus<e_node>(application_e_list))
+            round.check(*equation);
         // Later rounds only take back, which moves no geometry anywhere new.
         if (result == VERDICT_SOLVED)
             for_each_geometry([&round](g_node &geometry) { round.check(geometry); });

@@ -2,6 +2,7 @@
 
 #include "engine/base/abort_check.h"
 #include "engine/evaluation/rule_sequence.h"
+#include "engine/evaluation/variable_preparation.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/midpoint_d_node.h"
 #include "engine/graph/node_labels.h"
@@ -271,8 +272,8 @@ void node_graph::prepare_rules() {
     classify_fixed_radii(internal_r_list);
 
     prepare_directed_distances(*this);
-    // not handled yet: equal parameters
     value_node_counter_ = 1;
+    set_up_parameter_equations(*this);
     set_up_equal_distances(*this);
     set_up_midpoint_hubs(*this);
     label_rigid_groups(unknown_list);
@@ -280,6 +281,12 @@ void node_graph::prepare_rules() {
         label_rigid_groups(unknown_list);
 }
 
-void node_graph::run_rule_loop(bool include_unlinked) { rule_loop(*this, include_unlinked).run(); }
+void node_graph::run_rule_loop(bool include_unlinked) {
+    {
+        const unknown_values_hidden hidden(*this);
+        rule_loop(*this, include_unlinked).run();
+    }
+    reserve_for_numeric_solving(*this);
+}
 
 } // namespace sketch_solver

@@ -65,6 +65,7 @@ public:
         collect_components(component_collector::STOP_AT_FREE_STANDING_LINES);
         attach_lines_to_their_components();
         collect_components(component_collector::CROSS_FREE_STANDING_LINES);
+        assign_equations_without_terms();
         main_.internal_d_list.remove_all();
 
         for (g_node *geometry : main_.unknown_list.members<g_node>())
@@ -114,6 +115,16 @@ private:
             geometry->number = group_;
         for (connector *connection : component.connections())
             connection->number = group_;
+    }
+
+    /// No geometry leads to them, and any partition will do.
+    void assign_equations_without_terms() {
+        for (node *equation : main_.application_e_list.members()) {
+            if (mark_.is_on(*equation))
+                continue;
+            equation->number = group_ = std::max(group_, 1);
+            fills_newest_ = fills_newest_ || (newest_ && group_ == 1);
+        }
     }
 
     /// A line whose dimensions have all been collected is no component of its own: it goes with the last of
@@ -177,6 +188,8 @@ private:
             dimension->append_to(partition_of(*dimension).application_d_list);
         for (node *radius : main_.application_r_list.members())
             radius->append_to(partition_of(*radius).application_r_list);
+        for (node *equation : main_.application_e_list.members())
+            equation->append_to(partition_of(*equation).application_e_list);
         for (chirality_request *request : main_.chirality_requests.members<chirality_request>())
             request->append_to(request->changed_dimension().owner_node()->chirality_requests);
         for (g_node *geometry : main_.unknown_list.members<g_node>()) {

@@ -15,7 +15,8 @@ bool moves_freely(const g_node &geometry) {
         if (end->connection()->value_end)
             return false;
     return (geometry.is_basic_kind() || geometry.is_kind(GRX_CIRCLE_IN_SET, GRX_SET, GRX_HUB)) &&
-           geometry.p_nodes.empty() && geometry.offsets.empty() && geometry.status != NOT_RESOLVABLE;
+           geometry.p_nodes.empty() && geometry.offsets.empty() && geometry.term_links.active() == 0 &&
+           geometry.status != NOT_RESOLVABLE;
 }
 
 /// It holds wherever its two ends are moved together.

@@ -2,10 +2,10 @@
 
 #include "engine/graph/d_node.h"
 #include "engine/graph/graph_contents.h"
+#include "engine/graph/variables/v_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/planning/refiling.h"
 
-#include <limits>
 #include <utility>
 
 namespace sketch_solver {
@@ -101,7 +101,11 @@ d_status_code connector::merge_d_status(d_status_code status) {
 }
 
 void connector::report_d_status(bool against_saved) {
-    access->report_status(against_saved ? saved_public_status : older_public_status, public_status);
+    report_status(against_saved ? saved_public_status : older_public_status, public_status);
+}
+
+void connector::report_status(d_status_code old_status, d_status_code new_status) const {
+    access->report_status(old_status, new_status);
 }
 
 void connector::keep_state() {
@@ -135,7 +139,9 @@ void connector::mark_changed(changed_mode mode) {
     // The application may ask for the status from inside its callback, so that comes last.
     const d_status_code old_status = public_status;
     public_status = saved_public_status = older_public_status = D_UNKNOWN;
-    access->report_status(old_status, D_UNKNOWN);
+    report_status(old_status, D_UNKNOWN);
+    if (v_node *variable = variable_of(*this))
+        variable->mark_changed(mode);
 }
 
 void connector::expire_change(bool re_evaluation_only) {
@@ -147,9 +153,11 @@ void connector::update_value_access(bool with_direction) { access->refresh(with_
 
 void connector::set_value(double value) { access->set_value(value); }
 
-double connector::stated_value() const {
-    // not handled yet: a value that a variable holds
-    return value_end ? std::numeric_limits<double>::quiet_NaN() : access->value();
+double connector::stated_value() const { return access->value(); }
+
+void connector::erase_variable() {
+    if (value_end && value_end->connection() == this)
+        value_node_object()->erase();
 }
 
 g_node *connector::value_node_object() const { return value_end ? value_end->owner_node() : nullptr; }

@@ -15,6 +15,7 @@ namespace sketch_solver {
 class component_collector;
 class d_node;
 class dimension_value_access;
+class e_node;
 class g_node;
 class link_end;
 class node_functor;
@@ -41,7 +42,8 @@ enum check_stage : int {
 /// Whether `check_satisfied` writes a line to the warning stream when the connection does not hold.
 enum check_level : int { CHECK_QUIETLY, CHECK_AND_WARN };
 
-/// Base of every node that carries a constraint: dimensions (`d_node`) and radii (`r_node`).
+/// Base of every node that carries a constraint: dimensions (`d_node`), radii (`r_node`) and equations
+/// (`e_node`).
 ///
 /// A connector lives on a list of a partition, which owns it; it owns its value access and its link ends.
 /// It is destroyed by `remove`, never by `delete`. Operations that take `waiting` put geometry that may have
@@ -84,6 +86,8 @@ public:
 
     virtual d_node *as_d_node() { return nullptr; }
     virtual r_node *as_r_node() { return nullptr; }
+    virtual e_node *as_e_node() { return nullptr; }
+    const e_node *as_e_node() const { return const_cast<connector *>(this)->as_e_node(); }
     const d_node *as_d_node() const { return const_cast<connector *>(this)->as_d_node(); }
     const r_node *as_r_node() const { return const_cast<connector *>(this)->as_r_node(); }
     bool is_d_node() const { return as_d_node() != nullptr; }
@@ -231,8 +235,14 @@ protected:
     /// Joins the front of `owner`, which may be null. The derived constructor supplies `access`.
     connector(node_list *owner, dimension_type_code dimension_type);
 
-    /// The value that the application or the value record asks for.
+    /// The value that the application, the value record or the variable asks for.
     double stated_value() const;
+
+    /// Erases the variable that is tied to this very connection.
+    void erase_variable();
+
+    /// Tells the application, if the two differ.
+    virtual void report_status(d_status_code old_status, d_status_code new_status) const;
 
     /// What the connection measures is decided by fixed, frozen or rigidly joined geometry.
     virtual bool ends_cannot_move() const = 0;

@@ -445,7 +445,6 @@ private:
     void classify_ends();
     void compute_aspects();
     void choose_help();
-    link_end *end_outside(const numeric_cluster &cluster) const;
     std::optional<double> measure_near(std::optional<double> required) const;
     double value_to_check(check_stage stage) const;
     bool has_required_measure(check_stage stage) const;

@@ -69,6 +69,7 @@ bool both_ends_solved(const d_node &dimension) {
 
 void d_node::remove() {
     const bool of_application = !is_internal();
+    erase_variable();
     for (p_node *parameter : std::array(parameter_nodes)) {
         if (parameter && &parameter->dimension == this)
             parameter->remove();
@@ -171,7 +172,6 @@ bool d_node::retire(node_status final_state) {
     const bool was_retired = first_end->is_disabled() && final_state != RESOLVED;
     if (!was_retired && is_out_of_play())
         return false;
-    // not handled yet: the links of its shared parameters go too
     for (const p_node *parameter : parameter_nodes)
         if (parameter && parameter->fixed_link && &parameter->dimension == this)
             parameter->fixed_link->retire(PRUNED);
@@ -219,21 +219,18 @@ void d_node::visit_ends(node_functor &functor) {
 
 constraint_record *d_node::cluster_record() const { return representative()->connector::cluster_record(); }
 
-link_end *d_node::end_outside(const numeric_cluster &cluster) const {
-    for (link_end *end : {first_end, second_end()})
-        if (!cluster.has_member(end->node_or_set()))
-            return end;
-    return nullptr;
-}
+// Both ends are outside when the cluster only measures the dimension for its variable.
 
 void d_node::detach_outside(const numeric_cluster &cluster) {
-    if (link_end *end = end_outside(cluster))
-        end->disable_link();
+    for (link_end *end : {first_end, second_end()})
+        if (!cluster.has_member(end->node_or_set()))
+            end->disable_link();
 }
 
 void d_node::refile_outside(const numeric_cluster &cluster, node_list &waiting) {
-    if (const link_end *end = end_outside(cluster))
-        refile_node(end->node_or_set(), waiting);
+    for (const link_end *end : {first_end, second_end()})
+        if (!cluster.has_member(end->node_or_set()))
+            refile_node(end->node_or_set(), waiting);
 }
 
 // ---- Statuses of connections that were not solved for ----

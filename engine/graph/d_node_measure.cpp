@@ -11,6 +11,7 @@
 #include "engine/graph/p_node.h"
 #include "engine/graph/patterned_d_node.h"
 #include "engine/graph/spline_part_d_node.h"
+#include "engine/graph/variables/equal_parameter_d_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/patterns/pattern_node.h"
@@ -231,10 +232,11 @@ bool d_node::holds(check_stage stage) const {
     case GRX_SPLINE_DERIV1_LEN:
     case GRX_SPLINE_CURVATURE:
         return static_cast<const spline_part_d_node &>(*this).is_met();
+    case GRX_EQUAL_PARAMETER:
+        return static_cast<const equal_parameter_d_node &>(*this).parameters_agree();
     case GRX_DISPLACEMENT:
         return (second.position() - first.position() - target_vector(false)).length() < linear_resolution();
     default:
-        // not handled yet: equal parameters; they have no measure, and so fail
         return has_required_measure(stage) && meets_fixed_parameters(*this);
     }
 }

@@ -96,7 +96,8 @@ private:
     small_array<node *> entered_;
 };
 
-/// Base of the walks over what a scaling would change: they do not cross connections that relate directions.
+/// Base of the walks over what a scaling would change: they do not cross connections that relate directions,
+/// nor go to variables, since nothing that is tied to one is scaled.
 class non_angular_link_functor : public node_functor {
 public:
     bool cross_link(link_end &end) override;
@@ -104,8 +105,6 @@ public:
     bool enter_owned_node(g_node &owned) override;
     bool enter_value_node(link_end &) override { return true; }
     bool cross_value_node_link(link_end &) override { return true; }
-    bool enter_value_holder(link_end &) override { return true; }
-    bool cross_term_link(link_end &) override { return true; }
 
 protected:
     /// `allowed` is the one retired connection that is crossed all the same; may be null.

@@ -4,6 +4,7 @@
 #include "engine/curves/curve_handle.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/graph_contents.h"
+#include "engine/graph/variables/e_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/placement/geometry/closest_points.h"
@@ -45,7 +46,12 @@ p_node::p_node(g_node &on_curve, d_node &of_dimension) : curve(on_curve), dimens
 }
 
 void p_node::remove() {
-    // not handled yet: the equal parameters and the equation terms that use it
+    while (!users.empty()) {
+        if (e_node *equation = users.back()->as_e_node())
+            equation->remove_parameter(*this);
+        else
+            users.back()->remove();
+    }
     clear_help_used(dimension, &curve);
     if (fixed_link)
         fixed_link->parameter_nodes = {};
@@ -65,6 +71,13 @@ curve_handle &p_node::help_handle() const { return *dimension.access->help_handl
 
 double p_node::parameter() const { return help_handle().parameter(); }
 
+std::optional<double> p_node::measured_parameter() const {
+    // not handled yet: a right angle or a directed distance, which other connections carry
+    if (dimension.type == GRX_NORMAL || dimension.distance_direction().is_directed())
+        return std::nullopt;
+    return solved_parameter();
+}
+
 void p_node::fix() {
     const g_status_code before = public_status;
     fix_state = is_fixed() ? FIX_FREE : FIX_FIXED;
@@ -77,7 +90,6 @@ void p_node::fix() {
 
 // ---- One evaluation ----
 
-// not handled yet: the variable of a parameter that equations use
 void p_node::make_parameter_unknown() {
     dimension.flags |= D_HELP_PARAMETER;
     if (!is_fixed())

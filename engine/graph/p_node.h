@@ -3,10 +3,12 @@
 #include "engine/base/status_codes.h"
 #include "engine/nodes/g_node/fix_state.h"
 
+#include <optional>
 #include <vector>
 
 namespace sketch_solver {
 
+class connector;
 class curve_handle;
 class d_node;
 class g_node;
@@ -36,6 +38,9 @@ public:
     /// the curve to the other geometry, that takes the freedom of sliding along the curve.
     d_node *fixed_link = nullptr;
 
+    /// The equations and the EQUAL_PARAMETERs that use it.
+    std::vector<connector *> users;
+
     void *application = nullptr;
     unsigned flags = 0; ///< `p_node_flag` bits
     fix_state_code fix_state = FIX_FREE;
@@ -51,6 +56,8 @@ public:
     g_node &other_geometry() const;
     curve_handle &help_handle() const;
     double parameter() const;
+    /// Where the dimension meets the curve as the geometry lies now, wherever the help point has been left.
+    std::optional<double> measured_parameter() const;
 
     /// Toggles between fixed and free, and tells the application at once.
     void fix();

@@ -6,6 +6,7 @@
 #include "engine/graph/link_end.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/planning/refiling.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/placement/geometry/dimension_measures.h"
 
 #include <cmath>
@@ -32,6 +33,7 @@ r_node::r_node(std::unique_ptr<dimension_item> record, g_node &dimensioned, node
 void r_node::remove() {
     graph_contents *graph = owner_node();
     const bool of_application = !is_internal();
+    erase_variable();
     // The geometry of a radius that was made for one evaluation may be gone already, and never listed it.
     if (of_application || (graph && owner() == &graph->automatic_r_list))
         geometry->remove_reference(*this);
@@ -128,6 +130,16 @@ void r_node::retire_and_refile(node_list &waiting) {
 }
 
 void r_node::refile_ends(node_list &waiting) { refile_node(geometry->rigid_body(), waiting); }
+
+void r_node::detach_outside(const numeric_cluster &cluster) {
+    if (!cluster.has_member(first_end->node_or_set()))
+        first_end->disable_link();
+}
+
+void r_node::refile_outside(const numeric_cluster &cluster, node_list &waiting) {
+    if (!cluster.has_member(first_end->node_or_set()))
+        refile_node(first_end->node_or_set(), waiting);
+}
 
 void r_node::visit_ends(node_functor &functor) { geometry->visit(functor); }
 

@@ -73,6 +73,8 @@ public:
     void retire_and_refile(node_list &waiting);
 
     void refile_ends(node_list &waiting) override;
+    void detach_outside(const numeric_cluster &cluster) override;
+    void refile_outside(const numeric_cluster &cluster, node_list &waiting) override;
     void visit_ends(node_functor &functor) override;
     void collect_component(component_collector &collector) override;
 

@@ -1,5 +1,6 @@
 #include "engine/graph/searching_functors.h"
 
+#include "engine/graph/variables/v_node.h"
 #include "engine/nodes/g_node/g_node.h"
 
 namespace sketch_solver {
@@ -47,7 +48,11 @@ bool cluster_collect_functor::visit_node(g_node &geometry) {
         held_nodes.push(&geometry);
         return false;
     }
-    // not handled yet: variables
+    // Between held geometry no other way leads to the dimension of a variable.
+    if (const v_node *variable = geometry.as_v_node();
+        variable && variable->dimension() && variable->dimension()->value_end->is_enabled())
+        if (connector *tied = variable->acting_dimension(); enter(*tied))
+            connections.push(tied);
     if (geometry.in_rigid_set())
         return true;
     if (!geometry.containing_set())
@@ -75,8 +80,9 @@ bool cluster_collect_functor::cross_link(link_end &end) {
 }
 
 bool cluster_collect_functor::visit_e_node(connector &equation) {
-    if (!is_dealt_with(equation.state))
-        connections.push(&equation);
+    if (is_dealt_with(equation.state))
+        return false;
+    connections.push(&equation);
     return true;
 }
 

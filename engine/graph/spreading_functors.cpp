@@ -277,7 +277,6 @@ scale_functor::scale_functor(const scaling_about_point &scaling, const connector
 bool scale_functor::visit_node(g_node &geometry) {
     if (geometry.status == RESOLVED || geometry.is_offset())
         return false;
-    // not handled yet: variables that hold a length
     if (!factor_is_one_ && !geometry.is_auxiliary_node())
         scale_geometry_about(scaling_, *geometry.shape, false);
     return true;

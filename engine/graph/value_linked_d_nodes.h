@@ -73,8 +73,6 @@ private:
     sketch_solver::value_node *shared_ = nullptr;
 };
 
-// not handled yet: EQUAL_PARAMETER and its parameter links
-
 /// A shared distance on `internal_connections`, ready to be solved, with the PARALLEL that it implies for
 /// lines.
 d_node *make_shared_distance(g_node &first, g_node &second, value_node &shared,

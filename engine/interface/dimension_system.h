@@ -15,10 +15,11 @@ namespace sketch_solver {
 
 class dimension_system_impl;
 
-// Handles of a geometry, a dimension, a radius dimension and a variable. An application compares them and
-// hands them back; it never looks behind them.
+// Handles of a geometry, a dimension, a radius dimension, a variable and an equation. An application compares
+// them and hands them back; it never looks behind them.
 class g_node;
 class d_node;
+class e_node;
 class p_node;
 class r_node;
 class v_node;
@@ -87,6 +88,8 @@ public:
     p_node *parameter_node(void *application, g_node *g, d_node *d);
     /// Holds the parameter where the help says, or lets go of one that is held.
     void fix_p(p_node *p);
+    /// Adds an EQUAL_PARAMETER between two parameters on one curve. It is erased with either.
+    d_node *add_dp(void *application, p_node *p1, p_node *p2);
 
     /// Erases the geometry and all dimensions on it.
     void erase_g(g_node *g);
@@ -122,6 +125,40 @@ public:
                                double *values) const;
     /// The knots at which derivative `level`, from 1 to below the degree, may jump. Outputs may be null.
     bs_status spline_discontinuities(g_node *g, int level, int *count, double *parameters) const;
+
+    // Variables and equations. Angles are in radians.
+
+    /// A free variable, which starts every evaluation at `variable_start_value`.
+    v_node *add_v(void *application);
+    /// Makes the value of a distance, an angle or a radius an unknown; `dimension_value` is not asked for it
+    /// any more. The same variable at every call. It is erased with its dimension.
+    v_node *add_vd(void *application, d_node *d);
+    v_node *add_vr(void *application, r_node *r);
+
+    /// An equation or an inequality, as `equation_type` answers, without terms.
+    e_node *add_e(void *application);
+    /// The linear equation `value` + terms = 0. Only the second form has its statuses reported.
+    e_node *add_e_value(double value);
+    e_node *add_e_pointer_value(void *application, double value);
+
+    // Each of these answers whether it has added a term. One that the equation has already is taken out.
+
+    /// An inequality takes one variable, and a linear equation not both angles and lengths.
+    bool add_v_to_e(void *application, e_node *e, v_node *v);
+    /// For a linear equation, with the coefficient `value`.
+    bool add_v_to_e_value(double value, e_node *e, v_node *v);
+    /// For a non-linear equation, whose residual may then follow the geometry by `enquire_transform`.
+    bool add_g_to_e(void *application, e_node *e, g_node *g);
+
+    /// For a non-linear equation, whose residual may then follow the parameter by `help_parameter`.
+    bool add_p_to_e(void *application, e_node *e, p_node *p);
+
+    /// Its equations stay, without their terms of it.
+    void erase_v(v_node *v);
+    void erase_e(e_node *e);
+
+    /// During an evaluation, the value that is being tried.
+    double value(v_node *v) const;
 
     // Whether an evaluated sketch could take one more dimension. Geometries that it does not need are null.
 
@@ -172,12 +209,15 @@ public:
     void changed_g(g_node *g, changed_mode mode);
     void changed_d(d_node *d, changed_mode mode);
     void changed_r(r_node *r, changed_mode mode);
+    void changed_e(e_node *e, changed_mode mode);
 
     /// Discards what is kept of earlier evaluations: everywhere, or in the part that holds one node.
     void reset(bool drop_internal);
     void reset_g(g_node *g);
     void reset_d(d_node *d);
     void reset_r(r_node *r);
+    void reset_e(e_node *e);
+    void reset_v(v_node *v);
     void reset_p(p_node *p);
 
     /// Asks the next evaluation for the other solution of `d`, on the side of `g1` and `g2` where they are
@@ -235,6 +275,8 @@ public:
     g_status_code status_g(g_node *g) const;
     d_status_code status_d(d_node *d) const;
     d_status_code status_r(r_node *r) const;
+    d_status_code status_e(e_node *e) const;
+    g_status_code status_v(v_node *v) const;
     g_status_code status_p(p_node *p) const;
     /// A mask of `underdefined_bits`; -1 for a geometry that no evaluation has classified.
     int underdefined_status(g_node *g) const;
@@ -244,6 +286,8 @@ public:
     evaluation_type last_evaluation_type_g(g_node *g) const;
     evaluation_type last_evaluation_type_d(d_node *d) const;
     evaluation_type last_evaluation_type_r(r_node *r) const;
+    evaluation_type last_evaluation_type_e(e_node *e) const;
+    evaluation_type last_evaluation_type_v(v_node *v) const;
     evaluation_type last_evaluation_type_p(p_node *p) const;
 
     /// What the last evaluation did to the geometry, as a 3 x 3 matrix, changes of its radii and a scale.
@@ -264,6 +308,8 @@ public:
     int list_d_nodes(int size, d_node **nodes, v_node **variables, void **applications) const;
     int list_r_nodes(int size, r_node **nodes, v_node **variables, void **applications) const;
     int list_p_nodes(int size, p_node **nodes, void **applications) const;
+    int list_e_nodes(int size, e_node **nodes, void **applications) const;
+    int list_v_nodes(int size, v_node **nodes, void **applications) const;
     /// The geometries that share a dimension with `g`.
     int get_g_of_g(g_node *g, int size, g_node **nodes, void **applications) const;
     int get_d_of_g(g_node *g, int size, d_node **nodes, void **applications) const;
@@ -276,14 +322,28 @@ public:
     int get_p_of_d(d_node *d, int size, p_node **nodes, void **applications) const;
     int get_d_of_p(p_node *p, int size, d_node **nodes, void **applications) const;
     int get_g_of_p(p_node *p, g_node **node, void **application) const;
+    int get_e_of_g(g_node *g, int size, e_node **nodes, void **applications) const;
+    int get_e_of_p(p_node *p, int size, e_node **nodes, void **applications) const;
+    int get_p_of_e(e_node *e, int size, p_node **nodes, void **applications) const;
+    int get_e_of_v(v_node *v, int size, e_node **nodes, void **applications) const;
+    int get_v_of_d(d_node *d, v_node **node, void **application) const;
+    int get_v_of_r(r_node *r, v_node **node, void **application) const;
+    int get_g_of_e(e_node *e, int size, g_node **nodes, void **applications) const;
+    int get_v_of_e(e_node *e, int size, v_node **nodes, void **applications) const;
+    int get_d_of_v(v_node *v, int size, d_node **nodes, void **applications) const;
+    int get_r_of_v(v_node *v, r_node **node, void **application) const;
 
     void *application_pointer_g(g_node *g) const;
     void *application_pointer_d(d_node *d) const;
     void *application_pointer_r(r_node *r) const;
+    void *application_pointer_e(e_node *e) const;
+    void *application_pointer_v(v_node *v) const;
     void *application_pointer_p(p_node *p) const;
     void change_g_pointer(g_node *g, void *application);
     void change_d_pointer(d_node *d, void *application);
     void change_r_pointer(r_node *r, void *application);
+    void change_e_pointer(e_node *e, void *application);
+    void change_v_pointer(v_node *v, void *application);
     void change_p_pointer(p_node *p, void *application);
 
     // The journal: a text file with two lines for every operation and every callback. The first of these

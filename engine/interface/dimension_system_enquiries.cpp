@@ -5,6 +5,9 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/p_node.h"
 #include "engine/graph/r_node.h"
+#include "engine/graph/variables/e_node.h"
+#include "engine/graph/variables/equal_parameter_d_node.h"
+#include "engine/graph/variables/v_node.h"
 #include "engine/graph/visit_mark.h"
 #include "engine/interface/api_call.h"
 #include "engine/interface/dimension_system.h"
@@ -18,6 +21,7 @@ namespace {
 
 void *application_of(const g_node &geometry) { return geometry.application_geometry(); }
 void *application_of(const connector &connection) { return connection.access->application; }
+void *application_of(const e_node &equation) { return equation.handle.application; }
 void *application_of(const p_node &parameter) { return parameter.application; }
 
 bool has_no_status(const g_node &geometry) { return geometry.has_no_public_status(); }
@@ -27,6 +31,7 @@ bool has_no_status(const p_node &parameter) { return parameter.has_no_public_sta
 bool was_solved_incrementally(const g_node &geometry) { return (geometry.state_flags & G_INCREMENTAL) != 0; }
 bool was_solved_incrementally(const d_node &dimension) { return dimension.has_flag(D_INCREMENTAL); }
 bool was_solved_incrementally(const r_node &radius) { return radius.incremental; }
+bool was_solved_incrementally(const e_node &equation) { return equation.incremental; }
 bool was_solved_incrementally(const p_node &parameter) { return (parameter.flags & P_INCREMENTAL) != 0; }
 
 std::vector<p_node *> known_to_application(std::vector<p_node *> parameters) {
@@ -112,7 +117,7 @@ struct node_output {
 
 template <class Node>
 int list_nodes(dimension_system_impl &impl, void (node_graph::*list)(std::vector<Node *> &),
-               node_output<Node> output, v_node **variables = nullptr) {
+               node_output<Node> output, [[maybe_unused]] v_node **variables = nullptr) {
     const auto call = api_call::enquiry(impl);
     if (!call.admitted())
         return 0;
@@ -121,9 +126,9 @@ int list_nodes(dimension_system_impl &impl, void (node_graph::*list)(std::vector
         (partition->*list)(found);
 
     const int count = output.fill(call, found);
-    // not handled yet: dimensions whose value is a variable
-    if (variables)
-        std::fill_n(variables, std::min(output.size, count), nullptr);
+    if constexpr (std::is_base_of_v<connector, Node>)
+        for (int i = 0; variables && i < std::min(output.size, count); ++i)
+            variables[i] = call.handle_of(variable_of(*found[static_cast<std::size_t>(i)]));
     return count;
 }
 
@@ -141,6 +146,76 @@ auto on_all_versions(g_node &geometry, Enquire enquire) {
     auto found = (geometry.*enquire)();
     for (g_node *copy : geometry.split_copies)
         std::ranges::copy((copy->*enquire)(), std::back_inserter(found));
+    return found;
+}
+
+template <class Node>
+std::vector<Node *> unless_null(Node *found) {
+    return std::vector<Node *>(found ? 1 : 0, found);
+}
+
+std::vector<v_node *> variables_of(const connector &dimension) { return unless_null(variable_of(dimension)); }
+
+std::vector<d_node *> dimensions_of(const v_node &variable) {
+    return unless_null(variable.dimension() ? variable.dimension()->as_d_node() : nullptr);
+}
+
+std::vector<r_node *> radii_of(const v_node &variable) {
+    return unless_null(variable.dimension() ? variable.dimension()->as_r_node() : nullptr);
+}
+
+std::vector<e_node *> equations_of(const g_node &unknown) {
+    std::vector<e_node *> found;
+    for (const link_end *end : unknown.term_links.all())
+        if (e_node *equation = end->connection()->as_e_node();
+            equation && !static_cast<const term_link *>(end)->is_carrier)
+            found.push_back(equation);
+    return found;
+}
+
+std::vector<e_node *> equations_using(const p_node &parameter) {
+    std::vector<e_node *> found;
+    for (connector *user : parameter.users)
+        if (user->as_e_node() && !user->is_internal())
+            found.push_back(user->as_e_node());
+    return found;
+}
+
+std::vector<d_node *> dimensions_using(const p_node &parameter) {
+    std::vector<d_node *> found{&parameter.dimension};
+    for (connector *user : parameter.users)
+        if (user->is_d_node())
+            found.push_back(user->as_d_node());
+    return found;
+}
+
+std::vector<p_node *> parameters_of(const d_node &dimension) {
+    if (dimension.type != GRX_EQUAL_PARAMETER)
+        return known_to_application(p_nodes_of(dimension));
+    const auto &shared = static_cast<const equal_parameter_d_node &>(dimension).parameters;
+    return {shared.begin(), shared.end()};
+}
+
+std::vector<p_node *> parameters_in(const e_node &equation) {
+    std::vector<p_node *> found;
+    for (const parameter_term &term : equation.parameter_terms())
+        found.push_back(term.parameter);
+    return found;
+}
+
+std::vector<v_node *> variables_in(const e_node &equation) {
+    std::vector<v_node *> found;
+    for (const term_link *term : equation.terms())
+        if (term->variable())
+            found.push_back(term->variable());
+    return found;
+}
+
+std::vector<g_node *> geometries_in(const e_node &equation) {
+    std::vector<g_node *> found;
+    for (const term_link *term : equation.terms())
+        if (!term->variable() && !term->is_carrier)
+            found.push_back(term->owner_node());
     return found;
 }
 
@@ -349,8 +424,7 @@ int dimension_system::get_p_of_d(d_node *d, int size, p_node **nodes, void **app
     return operation(*impl_, "GRX_get_p_of_d", d, size, list_output(nodes, size),
                      list_output(applications, size))
         .run([&] {
-            return list_tied(*impl_, d, node_output<p_node>{size, nodes, applications},
-                             [](d_node &dimension) { return known_to_application(p_nodes_of(dimension)); });
+            return list_tied(*impl_, d, node_output<p_node>{size, nodes, applications}, parameters_of);
         });
 }
 
@@ -358,8 +432,7 @@ int dimension_system::get_d_of_p(p_node *p, int size, d_node **nodes, void **app
     return operation(*impl_, "GRX_get_d_of_p", p, size, list_output(nodes, size),
                      list_output(applications, size))
         .run([&] {
-            return list_tied(*impl_, p, node_output<d_node>{size, nodes, applications},
-                             [](p_node &parameter) { return std::vector{&parameter.dimension}; });
+            return list_tied(*impl_, p, node_output<d_node>{size, nodes, applications}, dimensions_using);
         });
 }
 
@@ -420,6 +493,144 @@ void dimension_system::change_p_pointer(p_node *p, void *application) {
     operation(*impl_, "GRX_change_p_pointer", p, application).run([&] {
         if (p_node *parameter = api_call::lookup(*impl_).node_of(p))
             parameter->application = application;
+    });
+}
+
+// ---- Variables and equations ----
+
+d_status_code dimension_system::status_e(e_node *e) const {
+    return operation(*impl_, "GRX_status_e", e).run([&] { return status_of(*impl_, e); });
+}
+
+evaluation_type dimension_system::last_evaluation_type_e(e_node *e) const {
+    return operation(*impl_, "GRX_last_evaluation_type_e", e).run([&] {
+        return last_evaluation_type_of(*impl_, e);
+    });
+}
+
+int dimension_system::list_e_nodes(int size, e_node **nodes, void **applications) const {
+    return operation(*impl_, "GRX_list_e_nodes", size, list_output(nodes, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_nodes<e_node>(*impl_, &node_graph::list_equations, {size, nodes, applications});
+        });
+}
+
+void *dimension_system::application_pointer_e(e_node *e) const {
+    return operation(*impl_, "GRX_application_pointer_e", e).run([&] {
+        return application_pointer_of(*impl_, e);
+    });
+}
+
+void dimension_system::change_e_pointer(e_node *e, void *application) {
+    operation(*impl_, "GRX_change_e_pointer", e, application).run([&] {
+        if (e_node *equation = api_call::lookup(*impl_).node_of(e))
+            equation->handle.application = application;
+    });
+}
+
+g_status_code dimension_system::status_v(v_node *v) const {
+    return operation(*impl_, "GRX_status_v", v).run([&] { return status_of(*impl_, v); });
+}
+
+evaluation_type dimension_system::last_evaluation_type_v(v_node *v) const {
+    return operation(*impl_, "GRX_last_evaluation_type_v", v).run([&] {
+        return last_evaluation_type_of(*impl_, v);
+    });
+}
+
+int dimension_system::list_v_nodes(int size, v_node **nodes, void **applications) const {
+    return operation(*impl_, "GRX_list_v_nodes", size, list_output(nodes, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_nodes<v_node>(*impl_, &node_graph::list_variables, {size, nodes, applications});
+        });
+}
+
+void *dimension_system::application_pointer_v(v_node *v) const {
+    return operation(*impl_, "GRX_application_pointer_v", v).run([&] {
+        return application_pointer_of(*impl_, v);
+    });
+}
+
+void dimension_system::change_v_pointer(v_node *v, void *application) {
+    operation(*impl_, "GRX_change_v_pointer", v, application).run([&] {
+        if (v_node *variable = api_call::lookup(*impl_).node_of(v))
+            variable->shape->application_geometry = application;
+    });
+}
+
+int dimension_system::get_e_of_g(g_node *g, int size, e_node **nodes, void **applications) const {
+    return operation(*impl_, "GRX_get_e_of_g", g, size, list_output(nodes, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_tied(*impl_, g, node_output<e_node>{size, nodes, applications}, equations_of);
+        });
+}
+
+int dimension_system::get_e_of_p(p_node *p, int size, e_node **nodes, void **applications) const {
+    return operation(*impl_, "GRX_get_e_of_p", p, size, list_output(nodes, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_tied(*impl_, p, node_output<e_node>{size, nodes, applications}, equations_using);
+        });
+}
+
+int dimension_system::get_p_of_e(e_node *e, int size, p_node **nodes, void **applications) const {
+    return operation(*impl_, "GRX_get_p_of_e", e, size, list_output(nodes, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_tied(*impl_, e, node_output<p_node>{size, nodes, applications}, parameters_in);
+        });
+}
+
+int dimension_system::get_e_of_v(v_node *v, int size, e_node **nodes, void **applications) const {
+    return operation(*impl_, "GRX_get_e_of_v", v, size, list_output(nodes, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_tied(*impl_, v, node_output<e_node>{size, nodes, applications}, equations_of);
+        });
+}
+
+int dimension_system::get_v_of_d(d_node *d, v_node **node, void **application) const {
+    return operation(*impl_, "GRX_get_v_of_d", d, found_output(node), found_output(application)).run([&] {
+        return list_tied(*impl_, d, node_output<v_node>{1, node, application}, variables_of);
+    });
+}
+
+int dimension_system::get_v_of_r(r_node *r, v_node **node, void **application) const {
+    return operation(*impl_, "GRX_get_v_of_r", r, found_output(node), found_output(application)).run([&] {
+        return list_tied(*impl_, r, node_output<v_node>{1, node, application}, variables_of);
+    });
+}
+
+int dimension_system::get_g_of_e(e_node *e, int size, g_node **nodes, void **applications) const {
+    return operation(*impl_, "GRX_get_g_of_e", e, size, list_output(nodes, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_tied(*impl_, e, node_output<g_node>{size, nodes, applications}, geometries_in);
+        });
+}
+
+int dimension_system::get_v_of_e(e_node *e, int size, v_node **nodes, void **applications) const {
+    return operation(*impl_, "GRX_get_v_of_e", e, size, list_output(nodes, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_tied(*impl_, e, node_output<v_node>{size, nodes, applications}, variables_in);
+        });
+}
+
+int dimension_system::get_d_of_v(v_node *v, int size, d_node **nodes, void **applications) const {
+    return operation(*impl_, "GRX_get_d_of_v", v, size, list_output(nodes, size),
+                     list_output(applications, size))
+        .run([&] {
+            return list_tied(*impl_, v, node_output<d_node>{size, nodes, applications}, dimensions_of);
+        });
+}
+
+int dimension_system::get_r_of_v(v_node *v, r_node **node, void **application) const {
+    return operation(*impl_, "GRX_get_r_of_v", v, found_output(node), found_output(application)).run([&] {
+        return list_tied(*impl_, v, node_output<r_node>{1, node, application}, radii_of);
     });
 }
 

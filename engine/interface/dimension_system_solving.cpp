@@ -3,6 +3,8 @@
 #include "engine/evaluation/node_graph.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/r_node.h"
+#include "engine/graph/variables/e_node.h"
+#include "engine/graph/variables/v_node.h"
 #include "engine/interface/api_call.h"
 #include "engine/interface/dimension_system.h"
 #include "engine/nodes/g_node/g_node.h"
@@ -236,6 +238,15 @@ void dimension_system::changed_r(r_node *r, changed_mode mode) {
     });
 }
 
+void dimension_system::changed_e(e_node *e, changed_mode mode) {
+    operation(*impl_, "GRX_changed_e", e, mode).run([&] {
+        if (is_valid(mode))
+            change_partition_of(*impl_, e, [mode](node_graph &partition, e_node &changed) {
+                partition.changed_e(changed, mode);
+            });
+    });
+}
+
 void dimension_system::reset(bool drop_internal) {
     operation(*impl_, "GRX_reset", drop_internal).run([&] {
         if (const auto call = api_call::change(*impl_); call.admitted())
@@ -251,6 +262,14 @@ void dimension_system::reset_d(d_node *d) {
 }
 void dimension_system::reset_r(r_node *r) {
     operation(*impl_, "GRX_reset_r", r).run([&] { change_partition_of(*impl_, r, reset_partition); });
+}
+
+void dimension_system::reset_e(e_node *e) {
+    operation(*impl_, "GRX_reset_e", e).run([&] { change_partition_of(*impl_, e, reset_partition); });
+}
+
+void dimension_system::reset_v(v_node *v) {
+    operation(*impl_, "GRX_reset_v", v).run([&] { change_partition_of(*impl_, v, reset_partition); });
 }
 
 chirality_result dimension_system::change_chirality(d_node *d, g_node *g1, g_node *g2) {

@@ -129,7 +129,8 @@ TEST(checks, never_offer_a_dimension_that_the_sketch_has_and_leave_no_trace) {
         const std::vector<figure> before(drawing.geometries().begin(), drawing.geometries().end());
         drawing.calls.clear();
         for (const dimension &d : drawing.dimensions()) {
-            if (d.erased || d.direction_kind != GRX_NOT_DIRECTED)
+            if (d.erased || d.direction_kind != GRX_NOT_DIRECTED || d.type == GRX_EQUAL_PARAMETER ||
+                drawing.variable_of(d))
                 continue;
             std::array<g_node *, 4> ends{};
             std::ranges::transform(d.ends, ends.begin(), &geometry::handle);

@@ -69,13 +69,16 @@ public:
         for (const dimension &d : drawing.dimensions()) {
             if (d.erased)
                 continue;
-            if (violation(d) <= drawing.tolerance())
+            if (!drawing.variable_of(d) && violation(d) <= drawing.tolerance())
                 held_.push_back(&d);
             const d_status_code status = drawing.status(d);
-            is_modelled_ = is_modelled_ && (status == D_SOLVED || status == D_BETWEEN_FIXED ||
-                                            status == D_BETWEEN_SET_MEMBERS);
+            is_modelled_ =
+                is_modelled_ && d.type != GRX_EQUAL_PARAMETER &&
+                (status == D_SOLVED || status == D_BETWEEN_FIXED || status == D_BETWEEN_SET_MEMBERS);
         }
-        is_modelled_ = is_modelled_ && drawing.geometries().size() <= most_modelled_geometries &&
+        // The model knows no equations.
+        is_modelled_ = is_modelled_ && !drawing.has_variables() &&
+                       drawing.geometries().size() <= most_modelled_geometries &&
                        drawing.status(pulled) != G_FROZEN;
     }
 

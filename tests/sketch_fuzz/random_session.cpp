@@ -97,7 +97,7 @@ class session_writer {
 public:
     explicit session_writer(unsigned seed)
         : random(seed), has_sets(seed % 3 == 0), has_offsets(seed % 11 == 7), has_splines(seed % 20 == 7),
-          has_patterns(seed % 5 == 2 && !has_offsets && !has_splines) {}
+          has_equations(seed % 5 == 1), has_patterns(seed % 5 == 2 && !has_offsets && !has_splines) {}
 
     std::vector<std::string> write() {
         write_settings();
@@ -111,9 +111,15 @@ public:
         for (std::size_t left = 1 + random.below(2 * geometry_count + 2); left > 0; --left)
             add_dimension();
 
+        for (std::size_t left = has_equations ? 1 + random.below(4) : 0; left > 0; --left)
+            add_equation();
+        if (has_equations)
+            add_equal_parameter();
+
         solve("evaluate");
         for (std::size_t left = random.below(12); left > 0; --left)
-            (this->*random.pick(steps))();
+            (this->*(has_equations && random.one_in(3) ? &session_writer::edit_equations
+                                                       : random.pick(steps)))();
         solve("evaluate");
         return std::move(lines);
     }
@@ -429,7 +435,78 @@ private:
                          : ""));
     }
 
+    /// Answers its index: mostly that of a new variable, and mostly of one that is tied.
+    std::size_t any_variable() {
+        if (!variable_values.empty() && random.one_in(3))
+            return random.below(variable_values.size());
+        const dimension *tied = &random.pick(dimensions);
+        for (int attempt = 0; attempt < 3 && !tied->has_value(); ++attempt)
+            tied = &random.pick(dimensions);
+        const bool is_tied = tied->has_value() || is_mischief();
+        variable_values.push_back(is_tied ? tied->value : scale * grid_step(5));
+        say("variable v" + std::to_string(variable_values.size() - 1) +
+            (is_tied ? ' ' + tied->name : text_of(is_mischief() ? odd_value() : variable_values.back())));
+        return variable_values.size() - 1;
+    }
+
+    /// Two new contacts with one curve, if there is one, that are to meet it at the same place.
+    void add_equal_parameter() {
+        const auto curve = std::ranges::find_if(geometries, [](const geometry &g) { return is_curve(g); });
+        const std::array others{&random.pick(geometries), &random.pick(geometries)};
+        if (curve == geometries.end() || is_curve(*others[0]) || is_curve(*others[1]))
+            return;
+        const std::string name = 'e' + std::to_string(equation_count++);
+        for (const char *side : {"a", "b"}) {
+            const geometry &other = *others[*side - 'a'];
+            say(name + side + (other.kind == GRX_POINT ? ": coincident " : ": tangent ") + other.name + ' ' +
+                curve->name);
+            say("help " + name + side + ' ' + curve->name +
+                (takes_help_parameter(*curve) ? text_of(0.25 * grid_step(4)) : text_of(other.position)));
+        }
+        say(name + ": equal_parameter " + name + "a " + name + "b " + curve->name);
+    }
+
+    /// One that holds in the intended layout, or nearly.
+    void add_equation() {
+        const std::string head = 'e' + std::to_string(equation_count++) + ": ";
+        if (random.one_in(4)) {
+            const std::size_t bounded = any_variable();
+            const double intended = variable_values[bounded];
+            say(head + "inequality v" + std::to_string(bounded) +
+                text_of(random.one_in(3) ? -INFINITY : intended * random.between(0.5, 1.1)) +
+                text_of(random.one_in(3) ? INFINITY : intended * random.between(0.9, 1.5)));
+            return;
+        }
+        std::string terms;
+        double sum = 0.0;
+        for (std::size_t left = is_mischief() ? 0 : 1 + random.below(3); left > 0; --left) {
+            double term = is_mischief() ? odd_value() : random.pick(std::array{1.0, -1.0, 2.0, -0.5});
+            terms += text_of(term);
+            // A variable is measured anew at every start, and such a factor magnifies the difference.
+            undo_can_mislead |= std::abs(term) > 2.0;
+            do {
+                const std::size_t factor = any_variable();
+                terms += " v" + std::to_string(factor);
+                term *= variable_values[factor];
+            } while (random.one_in(6));
+            sum += term;
+        }
+        say(head + "equation" + text_of(-sum * (random.one_in(2) ? 1.0 : random.between(0.9, 1.1))) + terms +
+            (random.one_in(2) ? " no-derivatives" : ""));
+    }
+
     // Working
+
+    void edit_equations() {
+        undo_can_mislead = true;
+        if (random.one_in(2) || variable_values.empty())
+            add_equation();
+        else if (random.one_in(2))
+            say("erase e" + std::to_string(random.below(equation_count)));
+        else
+            say("erase v" + std::to_string(random.below(variable_values.size())));
+        solve_again();
+    }
 
     void solve(const std::string &how) {
         std::string line = how + any_mode();
@@ -475,6 +552,8 @@ private:
     }
 
     void edit() {
+        // An equation that has lost a variable keeps its status until it is solved again.
+        undo_can_mislead |= has_equations;
         do {
             if (has_sets && random.one_in(2))
                 edit_sets();
@@ -588,6 +667,10 @@ private:
     const bool has_sets;
     const bool has_offsets;
     const bool has_splines;
+    const bool has_equations;
+    /// As intended.
+    std::vector<double> variable_values;
+    std::size_t equation_count = 0;
     std::size_t set_count = 0;
     const bool has_patterns;
     std::size_t pattern_count = 0;

@@ -8,6 +8,7 @@
 #include "tests/support/curve_measures.h"
 #include "tests/support/sketch_curves.h"
 #include "tests/support/sketch_dependences.h"
+#include "tests/support/sketch_equations.h"
 #include "tests/support/sketch_offsets.h"
 #include "tests/support/sketch_patterns.h"
 #include "tests/support/sketch_sets.h"
@@ -153,6 +154,8 @@ figure mirrored(const figure &original, const figure &axis) {
 }
 
 double measure(const dimension &measured) {
+    if (measured.type == GRX_EQUAL_PARAMETER)
+        return equal_parameter_miss(measured);
     const figure &a = *measured.ends.front();
     if (measured.is_radius())
         return measured.type == GRX_MINOR_RADIUS ? a.minor_radius : a.radius;
@@ -222,6 +225,8 @@ static double miss_at_help_parameters(const dimension &contact) {
 }
 
 double violation(const dimension &measured) {
+    if (measured.type == GRX_EQUAL_PARAMETER)
+        return measure(measured);
     if (measured.type == GRX_DEPENDENCE)
         return lag_of(measured);
     if (const double slid = fixed_help_violation(measured); slid > 1e-6)

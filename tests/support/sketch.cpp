@@ -138,7 +138,11 @@ struct sketch::frustum {
     static void erased_node(node_type type, void *, void *application) {
         if (type == GRX_G_NODE)
             told<geometry>("erased_node", application, {}).erased = true;
-        else if (type != GRX_P_NODE)
+        else if (type == GRX_V_NODE)
+            told<sketch_variable>("erased_node", application, {}).erased = true;
+        else if (type == GRX_E_NODE && application)
+            told<sketch_equation>("erased_node", application, {}).erased = true;
+        else if (type == GRX_D_NODE || type == GRX_R_NODE)
             told<dimension>("erased_node", application, {}).erased = true;
     }
 };
@@ -198,6 +202,7 @@ frustum_functions sketch::callbacks() {
     table.d_status = [](d_status_code from, d_status_code to, void *d) {
         frustum::told<dimension>("d_status", d, {double(from), double(to)}).told_status = to;
     };
+    serve_equations(table);
     table.erased_node = frustum::erased_node;
     return table;
 }
@@ -227,7 +232,9 @@ dimension &sketch::add(dimension described) {
         added.name = "d" + std::to_string(dimensions_.size());
 
     const auto end = [&added](std::size_t index) { return added.ends[index]->handle; };
-    if (added.ends.size() == 1)
+    if (added.type == GRX_EQUAL_PARAMETER)
+        added.handle = add_equal_parameter(added, *engine_);
+    else if (added.ends.size() == 1)
         added.radius_handle = engine_->add_r(&added, end(0));
     else if (added.ends.size() == 2)
         added.handle = engine_->add_d(&added, end(0), end(1));
@@ -335,8 +342,8 @@ d_status_code sketch::status(const dimension &d) const {
 }
 
 bool sketch::is_solved() const {
-    return std::ranges::all_of(dimensions_,
-                               [this](const dimension &d) { return d.erased || status(d) == D_SOLVED; });
+    const auto holds = [this](const auto &stated) { return stated.erased || status(stated) == D_SOLVED; };
+    return std::ranges::all_of(dimensions_, holds) && std::ranges::all_of(equations_, holds);
 }
 
 std::string sketch::breach() const {
@@ -355,16 +362,18 @@ std::string sketch::breach_after_solve() const {
                status(*d.ends[2]) != G_UNDER_DEFINED;
     };
     for (const dimension &d : dimensions_) {
-        if (d.erased || status(d) != D_SOLVED || has_lost_its_step(d) || violation(d) <= tolerance_)
+        if (d.erased || status(d) != D_SOLVED || has_lost_its_step(d) || violation_of(d) <= tolerance_)
             continue;
         std::ostringstream text;
-        text << d.name << " is reported solved and is missed by " << violation(d);
+        text << d.name << " is reported solved and is missed by " << violation_of(d);
         return text.str();
     }
     for (const geometry &g : geometries_)
         if (g.kind == GRX_SPLINE && !g.erased)
             if (std::string found = spline_breach(g, *engine_, tolerance_); !found.empty())
                 return found;
+    if (std::string found = breach_of_equations(); !found.empty())
+        return found;
     // The application itself reshapes a curve that depends on other geometry.
     const auto has_been_dependent = [this](const geometry &curve) {
         return std::ranges::any_of(
@@ -392,7 +401,7 @@ std::string sketch::untold_status() const {
     for (const dimension &d : dimensions_)
         if (!d.erased && status(d) != d.told_status)
             return mismatch("the status of " + d.name, status(d), d.told_status);
-    return {};
+    return untold_equation_status();
 }
 
 void sketch::close() {
@@ -403,6 +412,8 @@ void sketch::close() {
     };
     std::ranges::for_each(geometries_, expect_erased);
     std::ranges::for_each(dimensions_, expect_erased);
+    std::ranges::for_each(variables_, expect_erased);
+    std::ranges::for_each(equations_, expect_erased);
 }
 
 void sketch::note_breach(std::string what) {

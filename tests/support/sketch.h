@@ -1,5 +1,6 @@
 #pragma once
 
+#include "tests/support/sketch_equations.h"
 #include "tests/support/sketch_objects.h"
 #include "tests/support/sketch_proposals.h"
 
@@ -56,6 +57,24 @@ public:
     dimension &add(dimension_type_code type, std::vector<geometry *> ends, double value = 0.0);
     dimension &distance(geometry &a, geometry &b, double value) { return add(GRX_DISTANCE, {&a, &b}, value); }
 
+    // Variables and equations (sketch_equations.cpp)
+
+    sketch_variable &add(sketch_variable described);
+    /// Refused when the engine refuses one of its variables.
+    sketch_equation &add(sketch_equation described);
+    sketch_variable &variable(double start);
+    sketch_variable &variable(dimension &tied);
+    sketch_equation &equation(double constant, std::vector<summand> terms);
+    void erase(sketch_variable &erased) { engine_->erase_v(erased.handle); }
+    void erase(sketch_equation &erased) { engine_->erase_e(erased.handle); }
+    double value(const sketch_variable &v) const { return engine_->value(v.handle); }
+    g_status_code status(const sketch_variable &v) const { return engine_->status_v(v.handle); }
+    d_status_code status(const sketch_equation &e) const { return engine_->status_e(e.handle); }
+    /// Null when the dimension has none.
+    const sketch_variable *variable_of(const dimension &d) const;
+    bool has_variables() const { return !variables_.empty(); }
+    std::deque<sketch_equation> &equations() { return equations_; }
+
     // Editing; each tells the engine.
 
     /// Toggles, as the engine does.
@@ -108,6 +127,13 @@ public:
 
 private:
     struct frustum;
+    struct equation_frustum;
+
+    static void serve_equations(frustum_functions &table);
+    /// Against its variable, if it has one.
+    double violation_of(const dimension &d) const;
+    std::string breach_of_equations() const;
+    std::string untold_equation_status() const;
 
     /// One that is given by points is only fitted to them again.
     void redraw_spline(geometry &changed, const figure &drawn);
@@ -115,6 +141,8 @@ private:
 
     std::deque<geometry> geometries_;
     std::deque<dimension> dimensions_;
+    std::deque<sketch_variable> variables_;
+    std::deque<sketch_equation> equations_;
     std::string first_breach_;
     double tolerance_;
     bool is_undoing_ = false;

@@ -108,6 +108,15 @@ bool hold_fixed_help(dimension &added, dimension_system &engine) {
     });
 }
 
+vector2 place_of(const help_point &help) { return held_place(help).point; }
+
+double miss_at(const help_point &help, const figure &other) {
+    const track_point here = held_place(help);
+    if (other.kind == GRX_LINE)
+        return std::abs(cross(here.tangent(), unit_vector(other.direction)));
+    return is_curve(other) ? 0.0 : std::abs(dot(other.position - here.point, here.tangent()));
+}
+
 double fixed_help_violation(const dimension &measured) {
     double missed = 0.0;
     for (const help_point &help : measured.help) {
@@ -115,10 +124,8 @@ double fixed_help_violation(const dimension &measured) {
             continue;
         const track_point here = held_place(help);
         const geometry &other = *measured.ends[measured.ends[0] == help.on ? 1 : 0];
-        if (other.kind == GRX_LINE) {
-            missed = std::max(missed, std::abs(cross(here.tangent(), unit_vector(other.direction))));
-        } else if (!is_curve(other)) {
-            missed = std::max(missed, std::abs(dot(other.position - here.point, here.tangent())));
+        if (!is_curve(other)) {
+            missed = std::max(missed, miss_at(help, other));
         } else if (const auto there = std::ranges::find(measured.help, &other, &help_point::on);
                    there != measured.help.end()) {
             missed = std::max({missed, std::abs(dot(held_place(*there).point - here.point, here.tangent())),

@@ -14,6 +14,12 @@ double lag_of(const dimension &dependence);
 
 /// Makes and fixes the parameter nodes that the help of a new dimension asks for; false when one is refused.
 bool hold_fixed_help(dimension &added, dimension_system &engine);
+/// By how much `other` misses having its foot on a curve, or touching it, at the place of `help`. Another
+/// curve is not measured.
+double miss_at(const help_point &help, const figure &other);
+/// The place of a help point on its curve.
+vector2 place_of(const help_point &help);
+
 /// By how much the other geometry misses having its foot, or touching, where the dimension is held.
 double fixed_help_violation(const dimension &measured);
 

@@ -2,6 +2,7 @@
 
 #include "engine/interface/dimension_system.h"
 
+#include <array>
 #include <optional>
 #include <string>
 #include <vector>
@@ -102,6 +103,8 @@ struct dimension : sketch_object {
 
     /// Of a PATTERNED.
     int multiplier = 0;
+    /// Of an EQUAL_PARAMETER, whose first end is the curve: the dimensions that meet it at one place.
+    std::array<dimension *, 2> meeting{};
 
     /// A change of chirality was asked for, after which an angle may hold with either sign.
     bool may_be_mirrored = false;

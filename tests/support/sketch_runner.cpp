@@ -13,7 +13,8 @@ bool is_expectation(const statement &next) { return next.keyword.starts_with("ex
 
 bool only_builds(const statement &next) {
     return find_word(geometry_words, next.keyword) || find_word(dimension_words, next.keyword) ||
-           describes_dimension(next) || next.keyword.ends_with("set");
+           describes_dimension(next) || next.keyword == "variable" || next.keyword == "equation" ||
+           next.keyword == "inequality" || next.keyword.ends_with("set");
 }
 
 bool is_solve(const statement &next) {
@@ -76,6 +77,10 @@ sketch_runner::action sketch_runner::action_for(const std::string &keyword) {
         {"pattern", &sketch_runner::add_pattern},
         {"set", &sketch_runner::add_set},
         {"scalable_set", &sketch_runner::add_set},
+        {"equal_parameter", &sketch_runner::add_equal_parameter},
+        {"variable", &sketch_runner::add_variable},
+        {"equation", &sketch_runner::add_equation},
+        {"inequality", &sketch_runner::add_equation},
         {"help", &sketch_runner::describe_dimension},
         {"along", &sketch_runner::describe_dimension},
         {"across", &sketch_runner::describe_dimension},
@@ -126,7 +131,8 @@ sketch_runner::action sketch_runner::action_for(const std::string &keyword) {
 
 void sketch_runner::execute(statement &next) {
     const action act = action_for(next.keyword);
-    if (!next.label.empty() && act != &sketch_runner::add_dimension)
+    if (!next.label.empty() && act != &sketch_runner::add_dimension && act != &sketch_runner::add_equation &&
+        act != &sketch_runner::add_equal_parameter)
         throw sketch_error("only a dimension takes a name before a colon");
     if (!is_expectation(next) && act != &sketch_runner::set_resolution) {
         drawing().records_calls = true;
@@ -169,16 +175,18 @@ sketch_runner::named_object sketch_runner::take_object(statement &next) const {
 }
 
 geometry &sketch_runner::take_geometry(statement &next) const {
+    const std::string name = next.peek();
     const named_object object = take_object(next);
     if (!std::holds_alternative<geometry *>(object))
-        throw sketch_error(std::get<dimension *>(object)->name + " is not a geometry");
+        throw sketch_error(name + " is not a geometry");
     return *std::get<geometry *>(object);
 }
 
 dimension &sketch_runner::take_dimension(statement &next) const {
+    const std::string name = next.peek();
     const named_object object = take_object(next);
     if (!std::holds_alternative<dimension *>(object))
-        throw sketch_error(std::get<geometry *>(object)->name + " is not a dimension");
+        throw sketch_error(name + " is not a dimension");
     return *std::get<dimension *>(object);
 }
 

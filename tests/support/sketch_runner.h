@@ -33,7 +33,7 @@ public:
 private:
     /// An action answers false when the engine refuses it.
     using action = bool (sketch_runner::*)(statement &);
-    using named_object = std::variant<geometry *, dimension *>;
+    using named_object = std::variant<geometry *, dimension *, sketch_variable *, sketch_equation *>;
 
     void adopt(std::unique_ptr<sketch> made);
     void execute(statement &next);
@@ -61,6 +61,16 @@ private:
     bool erase(statement &next);
     bool toggle(statement &next);
     bool change_chirality(statement &next);
+
+    // Variables and equations
+    bool add_variable(statement &next);
+    bool add_equal_parameter(statement &next);
+    bool add_equation(statement &next);
+    bool change_equation(sketch_equation &changed, statement &next);
+    bool expect_value(statement &next);
+    void print_one(const sketch_variable &variable);
+    void print_one(const sketch_equation &stated);
+    sketch_variable &take_variable(statement &next) const;
 
     // Solving and asking
     bool evaluate(statement &next);
@@ -98,6 +108,13 @@ private:
     // Names
     void declare(const std::string &name, named_object object);
     named_object take_object(statement &next) const;
+    /// What the next argument names, if that is an `Object`; else null.
+    template <class Object>
+    Object *peek_as(const statement &next) const {
+        const auto found = names_.find(next.peek());
+        Object *const *object = found == names_.end() ? nullptr : std::get_if<Object *>(&found->second);
+        return object ? *object : nullptr;
+    }
     geometry &take_geometry(statement &next) const;
     dimension &take_dimension(statement &next) const;
     /// The handles of all remaining arguments, filled up with nulls to `at_least`.

@@ -145,6 +145,10 @@ bool sketch_runner::describe_dimension(statement &next) {
 // Editing
 
 bool sketch_runner::set_value(statement &next) {
+    if (sketch_equation *stated = peek_as<sketch_equation>(next)) {
+        next.word();
+        return change_equation(*stated, next);
+    }
     dimension &changed = take_dimension(next);
     const double value = next.number() * unit_of(changed);
     drawing().set_value(changed, value,

@@ -23,6 +23,8 @@ bool expect_equal(const std::string &what, int found, int expected) {
 } // namespace
 
 bool sketch_runner::expect_figure(statement &next) {
+    if (peek_as<sketch_variable>(next))
+        return expect_value(next);
     const geometry &found = take_geometry(next);
     const figure expected = take_figure(next, found.kind);
     if (!(difference(found, expected) <= expectation_tolerance))
@@ -67,6 +69,9 @@ bool sketch_runner::expect_solved(statement &) {
     for (const dimension &d : drawing().dimensions())
         if (!d.erased)
             expect_equal("the status of " + d.name, drawing().status(d), D_SOLVED);
+    for (const sketch_equation &e : drawing().equations())
+        if (!e.erased)
+            expect_equal("the status of " + e.name, drawing().status(e), D_SOLVED);
     return true;
 }
 

@@ -145,7 +145,11 @@ void sketch_runner::print_all() {
     for (const named_object &object : in_file_order_) {
         if (std::visit([](const sketch_object *any) { return any->erased; }, object))
             continue;
-        if (std::holds_alternative<geometry *>(object)) {
+        if (std::holds_alternative<sketch_variable *>(object)) {
+            print_one(*std::get<sketch_variable *>(object));
+        } else if (std::holds_alternative<sketch_equation *>(object)) {
+            print_one(*std::get<sketch_equation *>(object));
+        } else if (std::holds_alternative<geometry *>(object)) {
             const geometry &g = *std::get<geometry *>(object);
             *print_ << g.name << ' '
                     << (is_pattern(g) ? "pattern"
@@ -156,7 +160,8 @@ void sketch_runner::print_all() {
                     << '\n';
         } else {
             const dimension &d = *std::get<dimension *>(object);
-            *print_ << d.name << ' ' << word_for(dimension_words, d.type)
+            *print_ << d.name << ' '
+                    << (d.type == GRX_EQUAL_PARAMETER ? "equal_parameter" : word_for(dimension_words, d.type))
                     << text_of({measure(d) / unit_of(d)}) << " status " << drawing().status(d) << '\n';
         }
     }

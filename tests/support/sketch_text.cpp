@@ -14,6 +14,9 @@
 namespace sketch_solver::test {
 
 std::string dimension_text(const dimension &d, int digits) {
+    if (d.type == GRX_EQUAL_PARAMETER)
+        return d.name + ": equal_parameter " + d.meeting[0]->name + ' ' + d.meeting[1]->name + ' ' +
+               d.ends[0]->name + '\n';
     std::ostringstream text;
     text << d.name << ": " << word_for(dimension_words, d.type);
     for (const geometry *end : d.ends)

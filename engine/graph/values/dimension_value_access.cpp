@@ -6,6 +6,7 @@
 #include "engine/curves/curve_handle.h"
 #include "engine/graph/values/dimension_item.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/shapes/solve_scalar.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 
 #include <cassert>
@@ -115,7 +116,7 @@ void dimension_value_access::refresh(bool with_direction) {
     if (flags & ACCESS_HAS_VALUE) {
         if (record)
             value_ = record->value;
-        else if (application)
+        else if (application && !variable_)
             value_ = frustum::dimension_value(application);
     }
     if (!current_options().solve_like_433c)
@@ -145,6 +146,10 @@ void dimension_value_access::refresh_direction() {
     default:
         break;
     }
+}
+
+double dimension_value_access::variable_value() const {
+    return variable_->start_sign() == GRX_VDIST_NEGATIVE ? -variable_->value() : variable_->value();
 }
 
 void dimension_value_access::set_value(double new_value) {

@@ -19,6 +19,7 @@ class curve_handle;
 class dimension_item;
 class g_node;
 class solve_geometry;
+class solve_scalar;
 
 /// Bits of `dimension_value_access::flags`.
 enum value_access_flag : unsigned {
@@ -94,6 +95,8 @@ public:
     double value() const {
         if (value_source_)
             return value_source_->value();
+        if (variable_)
+            return variable_value();
         if (!(flags & ACCESS_HAS_VALUE))
             return 0.0;
         return offset + (flags & ACCESS_ABSOLUTE ? std::abs(value_) : value_);
@@ -101,6 +104,9 @@ public:
 
     /// From now on the value is that of `source`, which must outlive this object.
     void read_value_from(const dimension_value_access &source) { value_source_ = &source; }
+
+    /// From now on the value is the present one of a variable, and may be negative; null ends that.
+    void read_variable(const solve_scalar *variable) { variable_ = variable; }
 
     /// Changes the value of the record; does nothing without one.
     void set_value(double new_value);
@@ -209,12 +215,14 @@ private:
     void load_help(help_end &help);
     void report_help(help_end &help, hand_over occasion);
     bool restore_help_point(help_end &help, hand_over occasion) const;
+    double variable_value() const;
     void refresh_direction();
     bool help_changed(const help_end &help) const;
     bool same_help(const help_end &help, const dimension_value_access &other) const;
 
     double value_ = 0.0;
     const dimension_value_access *value_source_ = nullptr;
+    const solve_scalar *variable_ = nullptr;
     measuring_direction direction_;
     std::array<std::unique_ptr<help_end>, 2> help_; ///< filled from the front
     help_end *borrowed_help_ = nullptr;

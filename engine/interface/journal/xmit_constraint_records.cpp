@@ -1,8 +1,12 @@
 #include "engine/interface/journal/xmit_writer.h"
 
+#include "engine/base/enumeration_names.h"
+#include "engine/base/status_version.h"
 #include "engine/graph/d_node.h"
+#include "engine/graph/p_node.h"
 #include "engine/graph/patterned_d_node.h"
 #include "engine/graph/r_node.h"
+#include "engine/graph/variables/equal_parameter_d_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/placement/geometry/closest_points.h"
 
@@ -65,6 +69,7 @@ xmit_writer::constraint_tags xmit_writer::write_places(d_node &dimension) {
         if (dimension.is_dimension_like())
             sum += help ? *help : end_point(dimension, *ends[i], *ends[1 - i]);
     }
+    tags.expression = write_expression(dimension);
     if (dimension.is_dimension_like())
         tags.centre = write_point(0.5 * sum);
     return tags;
@@ -72,8 +77,14 @@ xmit_writer::constraint_tags xmit_writer::write_places(d_node &dimension) {
 
 xmit_writer::help_tags xmit_writer::write_help(const d_node &dimension, g_node &end, vector2 place) {
     const help_tags tags{.foot = write_point(place), .data = begin_record("HELP_POINT_DATA")};
-    out_.field("IS PNODE", 0);
-    out_.field("TMP FIXED", 0);
+    const p_node *parameter = find_p_node(end, dimension);
+    if (parameter) {
+        tags_[parameter] = tags.data;
+        write_status(g_status_name(in_status_version(parameter->public_status), false),
+                     node_status_name(parameter->status, true));
+    }
+    out_.field("IS PNODE", parameter != nullptr);
+    out_.field("TMP FIXED", parameter && parameter->is_fixed());
     out_.field("FPOINT TAG", tags.foot);
     out_.field("PICKING_TAG", next_picking_tag_++);
     if (is_curve(end)) {
@@ -137,6 +148,14 @@ void xmit_writer::write_further_geometries(d_node &dimension) {
         out_.field("FEND3 TAG", geometry_tag(dimension.pair_2_first()));
         out_.field("FEND4 TAG", geometry_tag(dimension.pair_2_second()));
         break;
+    case GRX_EQUAL_PARAMETER: {
+        const auto &parameters = static_cast<equal_parameter_d_node &>(dimension).parameters;
+        out_.field("FEND_3 TAG", geometry_tag(dimension.pair_2_first()));
+        out_.field("FEND_4 TAG", geometry_tag(dimension.pair_2_second()));
+        out_.field("FPN_1 TAG", tag_of(parameters[0]));
+        out_.field("FPN_2 TAG", tag_of(parameters[1]));
+        break;
+    }
     default:
         break;
     }
@@ -169,6 +188,7 @@ void xmit_writer::write_dimension_display(const d_node &dimension, const constra
     }
     if (is_angle)
         out_.field("FGRX_ANGLE", 1);
+    write_variable_number(dimension);
 }
 
 /// How far from its geometry a viewer is to draw the dimension.
@@ -180,6 +200,7 @@ double xmit_writer::display_distance(const d_node &dimension) const {
 }
 
 void xmit_writer::write_radius_group(r_node &radius) {
+    const int expression_tag = write_expression(radius);
     const int centre_tag = write_point(shape_of(*radius.geometry).position());
     const int value_tag = write_value_records(radius);
     begin_record("DIMENSION", &radius);
@@ -192,9 +213,11 @@ void xmit_writer::write_radius_group(r_node &radius) {
     // For an ellipse this field is the angle of the axis.
     const double axis_angle = radius.type == GRX_MINOR_RADIUS ? std::numbers::pi / 2 : 0.0;
     out_.field("DISTANCE", radius.type == GRX_RADIUS ? value_of(radius) : axis_angle);
+    write_tag_if_any("FEXPRESSION TAG", expression_tag);
     write_labels(radius.access->application, &radius);
     out_.field("FDEBUG_INT", census_.number_of(&radius));
     out_.field("FDEBUG_HR_INT", census_.number_of(radius.first_end));
+    write_variable_number(radius);
     write_partition_of(radius);
     out_.separator();
 }

@@ -4,6 +4,8 @@
 #include "engine/evaluation/call_frame.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/graph/r_node.h"
+#include "engine/graph/variables/e_node.h"
+#include "engine/graph/variables/v_node.h"
 #include "engine/interface/dimension_system_impl.h"
 #include "engine/placement/geometry/geometry_extent.h"
 
@@ -28,21 +30,32 @@ xmit_writer::~xmit_writer() = default;
 void xmit_writer::xmit_write_all() {
     write_header();
     write_display_list();
+    name_unknowns();
 
     for (g_node *geometry : geometry_order()) {
         const partition_frame frame(partition_of(*geometry));
+        if (v_node *variable = geometry->as_v_node()) {
+            write_variable_group(*variable);
+            continue;
+        }
         add_to_bounding_box(shape_of(*geometry), box_);
         write_geometry_group(*geometry);
     }
-    for (d_node *dimension : census_.dimensions) {
-        const partition_frame frame(partition_of(*dimension));
-        write_constraint_group(*dimension);
+    for (const bool equal_parameters : {false, true}) {
+        for (d_node *dimension : census_.dimensions) {
+            const partition_frame frame(partition_of(*dimension));
+            if ((dimension->type == GRX_EQUAL_PARAMETER) == equal_parameters)
+                write_constraint_group(*dimension);
+        }
     }
     for (r_node *radius : census_.radii) {
         const partition_frame frame(partition_of(*radius));
         write_radius_group(*radius);
     }
-    // not handled yet: the records of parameters, variables and equations
+    for (const connector *equation : census_.equations) {
+        const partition_frame frame(partition_of(*equation));
+        write_equation_group(*equation->as_e_node());
+    }
     out_.line("# end of data");
 }
 
@@ -86,6 +99,9 @@ std::vector<g_node *> xmit_writer::geometry_order() const {
             (geometry->owning_set() && !geometry->owning_set()->is_temporary() ? members : order)
                 .push_back(geometry);
     }
+    for (g_node *variable : census_.variables)
+        if (!variable->as_v_node()->dimension())
+            order.push_back(variable);
     order.insert(order.end(), members.begin(), members.end());
     order.insert(order.end(), splines.rbegin(), splines.rend());
     order.insert(order.end(), holders.rbegin(), holders.rend());
@@ -161,8 +177,10 @@ const solve_geometry &xmit_writer::shape_of(const g_node &geometry) {
 }
 
 double xmit_writer::value_of(const connector &connection) const {
+    if (const v_node *variable = variable_of(connection))
+        return variable->sign() * variable->scalar().value(false);
     const dimension_value_access &access = *connection.access;
-    if (source_ == xmit_source::engine || !(access.flags & ACCESS_HAS_VALUE) || connection.value_end)
+    if (source_ == xmit_source::engine || !(access.flags & ACCESS_HAS_VALUE))
         return access.value();
     const double value = frustum::dimension_value(access.application);
     return access.flags & ACCESS_ABSOLUTE ? std::abs(value) : value;

@@ -8,12 +8,15 @@
 #include "engine/interface/journal/xmit_printer.h"
 
 #include <optional>
+#include <string>
 
 namespace sketch_solver {
 
+class e_node;
 class solve_geometry;
 class spline_g_node;
 struct spline_condition;
+class v_node;
 
 /// Whose coordinates and values are written.
 enum class xmit_source { engine, application };
@@ -104,6 +107,21 @@ private:
     void write_radius_group(r_node &radius);
     void write_tag_if_any(std::string_view name, int tag);
 
+    // Variables and equations (xmit_equation_records.cpp)
+
+    /// Gives variables, geometries and parameters the names that they have in formulas.
+    void name_unknowns();
+    vector2 next_line_of_text();
+    void write_variable_group(v_node &variable);
+    /// The record that names the variable of a dimension. Answers its tag, or 0 when there is no variable.
+    int write_expression(const connector &dimension);
+    void write_variable_number(const connector &dimension);
+    void write_equation_group(const e_node &equation);
+    void write_name_label(const void *subject, std::string_view tag_field);
+    void write_linear_fields(const e_node &equation);
+    std::string inequality_text(const e_node &inequality) const;
+    std::string function_text(const e_node &equation) const;
+
     dimension_system_impl &instance_;
     xmit_printer &out_;
     const sketch_census census_;
@@ -114,6 +132,8 @@ private:
     int next_tag_ = 1;
     int next_position_ = 1;
     int next_picking_tag_ = 1;
+    int lines_of_text_ = 0;
+    std::unordered_map<const void *, std::string> names_;
     std::unordered_map<const void *, int> tags_;
     std::unordered_map<const g_node *, std::unique_ptr<solve_geometry>> live_shapes_;
 };

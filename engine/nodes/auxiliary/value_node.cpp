@@ -219,7 +219,6 @@ bool d4_value_node::size_unchanged() {
 }
 
 bool links_cover_one_value_node(const ptr_stack<link_end> &links) {
-    // not handled yet: two variables that one equation relates
     const value_node *shared = nullptr;
     int count = 0;
     for (const link_end *end : links) {

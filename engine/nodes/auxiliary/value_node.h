@@ -77,8 +77,6 @@ public:
     void value_hook() override;
 };
 
-// not handled yet: dp_value_node, the curve parameter that EQUAL_PARAMETER constraints share
-
 /// Whether the links hold every enabled connection of one value node and none of another. Nothing outside
 /// them then gives that value, so they cannot place a geometry in closed form.
 bool links_cover_one_value_node(const ptr_stack<link_end> &links);

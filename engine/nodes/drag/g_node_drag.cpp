@@ -3,6 +3,7 @@
 #include "engine/base/abort_check.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/r_node.h"
+#include "engine/graph/variables/v_node.h"
 #include "engine/nodes/drag/drag_ties.h"
 #include "engine/placement/geometry/dimension_measures.h"
 #include "engine/placement/geometry/geometry_moves.h"
@@ -239,6 +240,8 @@ void g_node::spread_drag_level(int level, g_node &origin) {
             else
                 waiting.emplace_back(next, reached + 1);
         }
+        for (g_node *next : neighbours_through_variables(*geometry))
+            waiting.emplace_back(next, reached + 1);
         if (g_node *set = geometry->containing_set())
             waiting.emplace_front(set, reached);
         if (const node_list *members = geometry->member_list())

@@ -127,6 +127,7 @@ public:
     std::unique_ptr<solve_geometry> shape; ///< never null
     link_list links;                       ///< ends of the dimensions on this node
     link_list radius_links;                ///< ends of its radius nodes
+    link_list term_links{this}; ///< its terms in equations; for a variable also the tie to its dimension
 
     node_status status = UNKNOWN;
     fix_state_code fix_state = FIX_FREE;

@@ -117,7 +117,6 @@ bool has_defined_sources(const link_end &end) {
     case GRX_EQUAL_RADIUS:
         return has_defined_aspect(far, GRX_RADIUS_UNDERDEFINED);
     case GRX_PARAMETER_LINK:
-        // not handled yet: equations, which count nothing
         return connection.parameter_nodes[0] && connection.parameter_nodes[0]->status == WELL_DEF &&
                is_well_defined(&far);
     default:

@@ -4,6 +4,8 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/p_node.h"
+#include "engine/graph/variables/e_node.h"
+#include "engine/graph/variables/v_node.h"
 #include "engine/nodes/auxiliary/shape_follower.h"
 #include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/drag/drag_record.h"
@@ -43,7 +45,8 @@ void g_node::remove() {
     remove_connections_on(radius_links);
     while (!p_nodes.empty())
         p_nodes.back()->remove();
-    // not handled yet: the equation terms on the node
+    while (auto *term = static_cast<term_link *>(term_links.first()))
+        term->equation().remove_term(*term);
 
     for (g_node *copy : split_copies)
         static_cast<split_copy_node *>(copy)->source_ = nullptr;
@@ -140,7 +143,11 @@ int g_node::compare_to(const node &other_node) const {
         {smaller_first(!is_plainly_fixed(), !other.is_plainly_fixed()), smaller_first(kind(), other.kind()),
          smaller_first(links.total(), other.links.total()),
          smaller_first(radius_links.total(), other.radius_links.total())});
-    // not handled yet: variables, which stand behind other values and are ordered by their own
+    if (by_structure == undecided && is_variable() != other.is_variable())
+        return smaller_first(is_variable(), other.is_variable());
+    if (by_structure == undecided && is_variable())
+        return larger_first(static_cast<const v_node &>(*this).value(),
+                            static_cast<const v_node &>(other).value(), 0.0);
     if (by_structure != undecided || is_auxiliary_node())
         return by_structure;
     if (is_set_node())

@@ -2,6 +2,8 @@
 
 #include "engine/graph/node_functor.h"
 #include "engine/graph/r_node.h"
+#include "engine/graph/variables/e_node.h"
+#include "engine/graph/variables/v_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/g_node/link_walk.h"
 
@@ -41,6 +43,8 @@ private:
         group,
         set,
         radius_link,
+        term_link,
+        term_node,
         computed_target,
         placed_member,
         set_member,
@@ -63,6 +67,7 @@ private:
         std::size_t offset_index = 0;
         int owned_index = 0;
         std::size_t member_index = 0;
+        std::size_t term_index = 0;
         node *next_member = nullptr; ///< of a set
     };
 
@@ -72,7 +77,7 @@ private:
             if (walker.enter(geometry) && at.incoming && walker.enter_value_node(*at.incoming))
                 frames.push_back({at, offer::shared_first_end, {shared->value_links, link_scope::all}});
         } else if (walker.enter(geometry) && walker.visit_node(geometry)) {
-            // not handled yet: equation terms, and the sources of attached radii
+            // not handled yet: the sources of attached radii
             frames.push_back({at, offer::link, {geometry.links, link_scope::all}});
         } else {
             walker.leave_node(geometry, at.incoming);
@@ -126,6 +131,10 @@ private:
                                  geometry.containing_set());
         case offer::radius_link:
             return offer_radius_link(top);
+        case offer::term_link:
+            return offer_term_link(top);
+        case offer::term_node:
+            return offer_term_node(top);
         case offer::computed_target:
             return offer_computed_target(top);
         case offer::placed_member:
@@ -176,8 +185,39 @@ private:
             walker.note_radius_link(*end->connection()->as_r_node());
             return offer_value_of(*end->connection());
         }
+        top.next = offer::term_link;
+        top.cursor = {top.at.geometry->term_links, link_scope::all};
+        return {};
+    }
+
+    arrival offer_term_link(frame &top) {
+        while (link_end *end = top.cursor.take()) {
+            connector &connection = *end->connection();
+            if (walker.cross_term_link(*end) &&
+                (!connection.as_e_node() || (walker.enter(connection) && walker.visit_e_node(connection)))) {
+                top.current = end;
+                top.term_index = 0;
+                top.next = offer::term_node;
+                return {};
+            }
+        }
         top.next = offer::computed_target;
         top.cursor = {top.at.geometry->links, link_scope::all};
+        return {};
+    }
+
+    /// The unknowns of an equation, or the geometry of the dimension to which a variable is tied.
+    static arrival offer_term_node(frame &top) {
+        const std::size_t index = top.term_index++;
+        if (const e_node *equation = top.current->connection()->as_e_node()) {
+            if (index < equation->terms().size())
+                return {equation->terms()[index]->owner_node()};
+        } else if (index < 2) {
+            const link_end *first = top.at.geometry->as_v_node()->acting_dimension()->first_end;
+            if (const link_end *end = index == 0 ? first : first->partner_end())
+                return {end->owner_node()};
+        }
+        top.next = offer::term_link;
         return {};
     }
 

@@ -23,10 +23,9 @@ void g_node::leave_set() {
 
 bool g_node::has_no_references() const {
     return !references.set && references.connections.empty() && references.dependants.empty() &&
-           links.empty() && radius_links.empty() && split_copies.empty() && !is_in_offset_family(*this);
+           links.empty() && radius_links.empty() && term_links.empty() && split_copies.empty() &&
+           !is_in_offset_family(*this);
 }
-
-// not handled yet: the enquiries for the equations of a geometry
 
 std::vector<g_node *> g_node::enquire_dependants() {
     visited_set<g_node> found;

@@ -71,7 +71,7 @@ g_node::g_node(void *application, node_list &owner, geometry_type_code shape_kin
     : g_node(make_shape(application, shape_kind), owner) {}
 
 void g_node::number_shape() {
-    if (is_auxiliary_node() && !application_geometry())
+    if (is_auxiliary_node() && !application_geometry() && (kind() != GRX_VALUE || shape->is_detached()))
         return;
     if (graph_contents *graph = top_owner())
         shape->serial = graph->next_shape_serial();
@@ -140,7 +140,7 @@ void g_node::store_current_transform_unabsorbed(const transform &target, bool re
 }
 
 void g_node::set_transform_for_mode(const transform &selected) {
-    if (!is_auxiliary_node())
+    if (!is_auxiliary_node() || is_variable())
         shape->set_current_transform(selected);
 }
 

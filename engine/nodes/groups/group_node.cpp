@@ -3,6 +3,7 @@
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/r_node.h"
 #include "engine/graph/spreading_functors.h"
+#include "engine/graph/variables/e_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/iteration/cluster_continuation.h"
 #include "engine/placement/drivers/side_recording.h"
@@ -231,7 +232,12 @@ bool solved_group_node::finish_solution(const finish_options &options) {
     mark_under_defined();
     if (result == iteration_result::failed)
         return false;
-    // not handled yet: a non-linear equation among the constraints has every node solved again at each step
+    // A scan cannot tell what a non-linear equation or a bound will pass on elsewhere.
+    const auto is_non_linear = [](const constraint_record &record) {
+        return record.connection->as_e_node() && !record.connection->as_e_node()->is_linear();
+    };
+    if (options.refresh && std::ranges::any_of(cluster->constraints, is_non_linear))
+        top_owner()->set_step_again();
     if (options.refresh && cluster->moved) {
         mark_scale_dependent();
         if (may_hide_a_motion(*cluster))
@@ -243,6 +249,9 @@ bool solved_group_node::finish_solution(const finish_options &options) {
 bool solved_group_node::stages_disagree() const {
     const auto any_differs = [this](const std::vector<member_record> &records, double tolerance) {
         return std::ranges::any_of(records, [&](const member_record &record) {
+            if (record.node->is_variable())
+                return !record.node->has_direction() && cluster->rows == cluster->unknowns &&
+                       !record.node->shape->radii_unchanged();
             return !record.node->is_auxiliary_node() &&
                    change_mask(*record.node->shape, tolerance, tolerance / cluster->scale) != 0;
         });

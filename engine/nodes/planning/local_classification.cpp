@@ -1,5 +1,6 @@
 // Which kind of local solution a node admits, judged by counting the freedoms that its links take.
 
+#include "engine/graph/variables/v_node.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/curves/offset_family.h"
@@ -92,6 +93,8 @@ public:
 
     local_solve_code decide(bool allow_centre_split) {
         if (census_.own_dependence || census_.unresolvable > 0 || (links_ && any_connection_flagged(*links_)))
+            return LOCAL_NONE;
+        if (census_.value_linked > 1 && links_ && links_share_an_equation(*links_))
             return LOCAL_NONE;
         if (census_.far_parameter_links_valued > 0 &&
             census_.far_parameter_links > census_.far_parameter_links_valued)
@@ -252,8 +255,7 @@ local_solve_code g_node::classify_local_solve(g_node **out_node, ptr_stack<link_
     if (out_node)
         *out_node = this;
 
-    // not handled yet: nodes in equations
-    if (status == NOT_RESOLVABLE || spline_has_links())
+    if (status == NOT_RESOLVABLE || term_links.active() > 0 || spline_has_links())
         return LOCAL_NONE;
     if (is_plainly_fixed_or_frozen())
         return links_take_freedoms(*this) || has_unresolved_offset(*this) ? LOCAL_NONE : LOCAL_DIRECT;

@@ -272,6 +272,8 @@ double chain_measure(g_node &geometry) {
 } // namespace
 
 double local_measure_of(g_node &geometry) {
+    if (geometry.is_variable())
+        return held_at_right_angles;
     switch (geometry.local_code) {
     case LOCAL_SPLIT_CENTRE:
     case LOCAL_SPLIT_ELLIPSE_RADII:

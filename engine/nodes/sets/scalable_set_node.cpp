@@ -2,6 +2,7 @@
 
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/r_node.h"
+#include "engine/graph/variables/v_node.h"
 #include "engine/nodes/auxiliary/proxy_nodes.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/sets/anchor_census.h"
@@ -133,7 +134,8 @@ local_solve_code scalable_set_node::classify_local_solve(g_node **out_node, ptr_
     if (out_node)
         *out_node = this;
     const anchor_census census(*this);
-    if (census.is_blocked || (census.anchor_count > 2 && census.freedoms_taken > freedoms))
+    if (census.is_blocked || waits_for_an_equation(*this) ||
+        (census.anchor_count > 2 && census.freedoms_taken > freedoms))
         return LOCAL_NONE;
     const local_solve_code split = classify_by_anchors(census);
     return split != LOCAL_NONE ? split : classify_by_counting(*this, census);

@@ -1,5 +1,6 @@
 // How a rigid set can be taken out of the graph, judged by the members that its connections reach.
 
+#include "engine/graph/variables/v_node.h"
 #include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/search_budget.h"
@@ -225,7 +226,7 @@ void anchor_census::recount_angular(const set_node &set) {
 local_solve_code set_node::classify_local_solve(g_node **out_node, ptr_stack<link_end> *, bool) {
     if (out_node)
         *out_node = this;
-    return classify_rigid_set(*this);
+    return waits_for_an_equation(*this) ? LOCAL_NONE : classify_rigid_set(*this);
 }
 
 local_readiness set_node::local_solve(g_node **out_node, bool allow_centre_split) {

@@ -32,7 +32,9 @@ void solve_scalar::set_value(double target) {
 }
 
 void solve_scalar::set_base(double measured) {
-    base = free ? frustum::variable_start_value(application_geometry) : measured;
+    if (const double start = free ? frustum::variable_start_value(application_geometry) : measured;
+        std::isfinite(start))
+        base = start;
 }
 
 bool solve_scalar::is_within(double limit) const { return std::abs(value()) <= limit; }

@@ -22,7 +22,7 @@ public:
     /// Makes the current value `target`; does nothing in MODE_UNMOVED.
     void set_value(double target);
     double current_delta() const;
-    /// A free variable ignores `measured` and asks the application.
+    /// A free variable ignores `measured` and asks the application. What is not finite changes nothing.
     void set_base(double measured);
     void take_current_value() { base = value(); }
 

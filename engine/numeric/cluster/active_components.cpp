@@ -111,7 +111,8 @@ bool own_component_is_active(g_node &geometry, int component) {
 } // namespace
 
 bool component_is_active(const numeric_cluster &cluster, g_node &member, int component) {
-    if (member.is_auxiliary_node() || member.is_set_node() || own_component_is_active(member, component))
+    if (member.is_auxiliary_node() || member.is_set_node() || member.term_links.active() > 0 ||
+        own_component_is_active(member, component))
         return true;
     return std::ranges::any_of(cluster.members, [&](const member_record &record) {
         g_node &other = *record.node;

@@ -1,6 +1,7 @@
 #include "engine/numeric/cluster/anchoring.h"
 
 #include "engine/graph/d_node.h"
+#include "engine/graph/variables/e_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/placement/geometry/kind_freedoms.h"
@@ -30,11 +31,15 @@ bool referred_geometry_gives_size(const numeric_cluster &cluster) {
 
 /// False when a constraint prescribes a length, and also when none has to do with lengths at all.
 bool constraints_leave_size_open(const numeric_cluster &cluster) {
-    const auto is_scale_free = [](const constraint_record &record) {
+    const auto is_scale_free = [&cluster](const constraint_record &record) {
+        const g_node *variable = record.connection->value_node_object();
+        if (variable && !variable->has_direction())
+            return cluster.has_member(variable);
         return record.connection->has_no_fixed_value();
     };
     const auto is_angular = [](const constraint_record &record) {
-        return record.connection->is_angular_d_node();
+        const e_node *stated = record.connection->as_e_node();
+        return stated ? stated->has_angular_term() : record.connection->is_angular_d_node();
     };
     return std::ranges::all_of(cluster.constraints, is_scale_free) &&
            !std::ranges::all_of(cluster.constraints, is_angular);
@@ -57,7 +62,7 @@ bool members_have_size(const numeric_cluster &cluster) {
             if (std::ranges::any_of(cluster.referred, is_parallel) ||
                 std::any_of(member + 1, cluster.members.end(), is_parallel))
                 return true;
-        } else if (geometry.kind() != GRX_HUB) {
+        } else if (geometry.kind() != GRX_HUB && !(geometry.is_variable() && geometry.has_direction())) {
             return true;
         }
     }
@@ -147,8 +152,16 @@ bool fix_lone_ellipse_or_curve(numeric_cluster &cluster, member_record &curve) {
 
 } // namespace
 
+bool equations_name_geometry(const numeric_cluster &cluster) {
+    const auto names_geometry = [](const term_link *term) { return !term->variable() && !term->is_carrier; };
+    return std::ranges::any_of(cluster.constraints, [&](const constraint_record &record) {
+        const e_node *stated = record.connection->as_e_node();
+        return stated && std::ranges::any_of(stated->terms(), names_geometry);
+    });
+}
+
 void anchor_rigid_motion(numeric_cluster &cluster) {
-    if (!cluster.referred.empty() || cluster.is_local())
+    if (!cluster.referred.empty() || equations_name_geometry(cluster) || cluster.is_local())
         return;
     const auto placed = std::ranges::find_if(cluster.members, [](const member_record &record) {
         return record.node->has_position_kind() || record.node->is_set_node();

@@ -27,4 +27,7 @@ bool is_offset_family(const numeric_cluster &cluster);
 /// too few to determine them; answers whether the solve is restricted by that.
 bool fix_lone_curve(numeric_cluster &cluster);
 
+/// An equation names a member, and so may depend on where in the plane that is.
+bool equations_name_geometry(const numeric_cluster &cluster);
+
 } // namespace sketch_solver

@@ -78,19 +78,14 @@ bool cluster_builder::build(equation_walk walk, bool hold_lone_curve) {
     return true;
 }
 
-// not handled yet: values that are variables
 bool cluster_builder::is_handled() const {
     const auto is_handled_geometry = [](const member_record &record) {
         const g_node &geometry = *record.node;
         return geometry.is_simple_kind() || geometry.is_set_node() || geometry.is_pattern_node() ||
                geometry.is_auxiliary_node();
     };
-    const auto has_variable = [](const constraint_record &record) {
-        return record.connection->value_end != nullptr;
-    };
     return std::ranges::all_of(cluster.members, is_handled_geometry) &&
-           std::ranges::all_of(cluster.referred, is_handled_geometry) &&
-           std::ranges::none_of(cluster.constraints, has_variable);
+           std::ranges::all_of(cluster.referred, is_handled_geometry);
 }
 
 /// An equation may give up rows here, when it finds that another has taken over a part of its work.

@@ -59,7 +59,6 @@ component_roles with_offset_distance(component_roles base) {
 
 } // namespace
 
-// not handled yet: the units of variables
 component_roles referred_components(g_node &geometry) {
     if (geometry.is_offset())
         return with_offset_distance(roles_of_kind(geometry.offset_base()->kind()));
@@ -67,6 +66,10 @@ component_roles referred_components(g_node &geometry) {
     if (const circular_pattern_node *ring = geometry.as_circular_pattern();
         ring && ring->pattern_determined())
         roles.count = COMPONENT_STEP_ANGLE;
+    if (geometry.is_variable()) {
+        roles.count = 1;
+        roles.units[0] = geometry.has_direction() ? component_unit::angle : component_unit::length;
+    }
     if (geometry.is_dp_value_node())
         roles.units[0] = component_unit::parameter;
     return roles;

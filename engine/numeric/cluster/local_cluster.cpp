@@ -16,7 +16,7 @@ namespace sketch_solver {
 namespace {
 
 /// What a walk has gathered, each in the order of finding.
-// not handled yet: offsets, which are left to the whole cluster; variables and application equations
+// not handled yet: offsets, which are left to the whole cluster
 struct local_walk {
     visited_set<g_node> members;
     visited_set<g_node> referred;
@@ -313,7 +313,10 @@ analysis_result local_cluster::solve(double *ratio, bool keep_first_angular) {
 
 std::optional<local_cluster::balance> local_cluster::count_balance() {
     gather();
-    if (members.empty())
+    const auto is_in_equation = [](const member_record &record) {
+        return record.node->term_links.active() > 0;
+    };
+    if (members.empty() || std::ranges::any_of(members, is_in_equation))
         return std::nullopt;
     filter_members();
 
@@ -328,7 +331,7 @@ std::optional<local_cluster::balance> local_cluster::count_balance() {
     }
     for (const constraint_record &record : constraints) {
         const connector &connection = *record.connection;
-        // not handled yet: counting shared parameters and application equations
+        // not handled yet: counting shared parameters
         if (connection.needs_numeric_solving || connection.type == GRX_DEPENDENCE ||
             (connection.type == GRX_PARAMETER_LINK && connection.as_d_node()->value_node_link()))
             return std::nullopt;

@@ -4,12 +4,14 @@
 #include "engine/base/resolution_context.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/searching_functors.h"
+#include "engine/graph/variables/e_node.h"
 #include "engine/graph/visit_mark.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/drag/drag_record.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/curves/dependence_equation.h"
 #include "engine/numeric/iteration/iteration_storage.h"
+#include "engine/numeric/variables/term_equations.h"
 
 #include <cassert>
 #include <numbers>
@@ -30,7 +32,7 @@ bool ties_to_drag_handle(const d_node &dimension) {
 bool needs_numeric_solver(const constraint_record &record) {
     const d_node *dimension = record.connection->as_d_node();
     if (!dimension)
-        return false;
+        return record.connection->as_e_node() != nullptr;
     switch (dimension->type) {
     case GRX_SYMMETRIC_SPOKE:
     case GRX_SYMMETRY_AXIS_SPOKE:
@@ -203,9 +205,15 @@ g_node *numeric_cluster::same_set_member(g_node *geometry) const {
     return geometry;
 }
 
-// not handled yet: the inactive list, for connections whose value is a variable that only an inequality
-// bounds
 equation_list *numeric_cluster::equation_list_for(const connector *connection) {
+    // Bounds take no freedoms, so the analysis sees neither them nor what is only there for them.
+    if (const e_node *stated = connection->as_e_node(); stated && stated->is_inequality())
+        return analysing                      ? nullptr
+               : !drag                        ? &inequalities
+               : held_bounds.contains(stated) ? &equations
+                                              : nullptr;
+    if (!drag && only_serves_a_bound(*connection))
+        return analysing ? nullptr : &inactive;
     const d_node *dimension = connection->as_d_node();
     return dimension && dimension->always_satisfied() && !analysing ? &objective : &equations;
 }

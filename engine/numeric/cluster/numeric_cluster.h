@@ -9,6 +9,7 @@
 #include <forward_list>
 #include <memory>
 #include <span>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -196,6 +197,10 @@ public:
     std::vector<g_node *> dependent_curves;
     /// Completes the derivatives of the rows that measure them; null when there are none.
     std::unique_ptr<dependence_equation> dependences;
+
+    /// A pull knows no inequalities. These are the ones that it has run into during one `iterate`, with the
+    /// value at which each holds its variable.
+    std::unordered_map<const connector *, double> held_bounds;
 
     /// How often the equations have been deleted: what was noted about them holds while this stays.
     int generation = 0;

@@ -1,6 +1,7 @@
 #include "engine/base/abort_check.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/r_node.h"
+#include "engine/graph/variables/e_node.h"
 #include "engine/graph/visit_mark.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/curves/curve_dependences.h"
@@ -9,6 +10,7 @@
 #include "engine/nodes/sets/set_node.h"
 #include "engine/numeric/analysis/over_definition.h"
 #include "engine/numeric/analysis/redundancy_analysis.h"
+#include "engine/numeric/cluster/anchoring.h"
 #include "engine/numeric/cluster/cluster_builder.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/cluster/rigid_motion_slack.h"
@@ -33,8 +35,23 @@ bool is_unsolvable_dependence(const constraint_record &record) {
     return curve->is_plainly_fixed_or_frozen() || curve->containing_set();
 }
 
+/// Geometry that is held at its target could not stop at a bound. The drag pulls it instead.
+bool is_dragged_against_bounds(const numeric_cluster &cluster) {
+    const auto is_bound = [](const constraint_record &record) {
+        return record.connection->as_e_node() && record.connection->as_e_node()->is_inequality();
+    };
+    const auto is_pull = [](const constraint_record &record) {
+        return record.connection->is_d_node() && record.connection->as_d_node()->always_satisfied();
+    };
+    const auto is_dragged = [](const member_record &record) {
+        return record.node->record_code() != DRAG_RECORD_NONE;
+    };
+    return std::ranges::any_of(cluster.constraints, is_bound) &&
+           std::ranges::none_of(cluster.constraints, is_pull) &&
+           std::ranges::any_of(cluster.referred, is_dragged);
+}
+
 /// Whether the cluster is nothing for the numeric solver, whatever its equations would say.
-// not handled yet: the tests on inequalities; the build refuses those
 bool reject(const numeric_cluster &cluster) {
     const auto is_unresolvable = [](const member_record &record) {
         const set_node *set = as_set(record.node);
@@ -45,7 +62,8 @@ bool reject(const numeric_cluster &cluster) {
     const auto is_contradictory = [](const constraint_record &record) {
         return record.connection->is_d_node() && record.connection->state == NOT_RESOLVABLE;
     };
-    return cluster.members.empty() || std::ranges::any_of(cluster.members, is_unresolvable) ||
+    return cluster.members.empty() || is_dragged_against_bounds(cluster) ||
+           std::ranges::any_of(cluster.members, is_unresolvable) ||
            std::ranges::any_of(cluster.constraints, is_unsolvable_dependence) ||
            std::ranges::any_of(cluster.constraints, is_contradictory);
 }
@@ -144,7 +162,8 @@ public:
 
 private:
     bool floats_without_slack() const {
-        return cluster.fixed_code_count == 0 && cluster.has_real_geometry && slack_test(cluster);
+        return cluster.fixed_code_count == 0 && cluster.has_real_geometry &&
+               !equations_name_geometry(cluster) && slack_test(cluster);
     }
 
     /// A drag asks for a diagnosis only after it has let go, and implied constraints must not be why it does.

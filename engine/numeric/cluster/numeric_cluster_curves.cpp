@@ -60,7 +60,6 @@ void numeric_cluster::set_parameter_scales() {
         const double span = parameter_span(*record.node->shape, stretches[record.node], scale);
         record.vars.parameter_scale = span > epsilon ? scale / span : 10.0 * scale;
     };
-    // not handled yet: the nodes that hold the value of a parameter take the scale of its curve
     std::ranges::for_each(members, set_parameter_scale);
     std::ranges::for_each(referred, set_parameter_scale);
     std::ranges::for_each(images, set_parameter_scale);

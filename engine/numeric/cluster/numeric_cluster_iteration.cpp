@@ -10,6 +10,7 @@
 #include "engine/numeric/iteration/newton_driver.h"
 #include "engine/numeric/iteration/solution_search.h"
 #include "engine/numeric/iteration/start_values.h"
+#include "engine/numeric/variables/term_equations.h"
 
 namespace sketch_solver {
 namespace {
@@ -82,7 +83,7 @@ iteration_result numeric_cluster::iterate(iteration_options options) {
     use_angular_factor();
     detect_drag();
     analysing = false;
-    // not handled yet: the term links of application equations
+    // not handled yet: equations that read the help point of a dimension without naming its parameter
 
     // A curve on its own first tries to get by without turning or changing its size, and a foot that has come
     // to the end of its curve tries to stay there.
@@ -91,7 +92,7 @@ iteration_result numeric_cluster::iterate(iteration_options options) {
         return foot.help->tag() != END_NONE;
     });
     start_values start;
-    if (options.restore || is_lone_curve || has_feet_at_ends)
+    if (options.restore || drag || is_lone_curve || has_feet_at_ends)
         start.save(*this);
     const auto stage = [&](bool hold_lone_curve, bool hold_ends) {
         // A drag goes on from its last place, and every call of it counts as a move.
@@ -130,6 +131,12 @@ iteration_result numeric_cluster::iterate(iteration_options options) {
                 found.restore(*this);
         }
     }
+    // Every call starts without them, and so a bound is left as soon as the pull leads away from it.
+    while (drag && has_converged(outcome.result) && hold_exceeded_bound(*this)) {
+        start.restore(*this);
+        outcome = stages(is_lone_curve);
+    }
+    held_bounds.clear();
     if (options.restore && !has_converged(outcome.result))
         start.restore(*this);
     for (g_node *curve : dependent_curves)

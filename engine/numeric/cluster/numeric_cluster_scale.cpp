@@ -79,7 +79,6 @@ void numeric_cluster::set_scale() {
     for (const member_record &record : members)
         add(*record.node);
 
-    // not handled yet: the extent of variables
     bounding_box box;
     int positions = 0;
     for (const g_node *geometry : geometries) {
@@ -95,6 +94,10 @@ void numeric_cluster::set_scale() {
             box.extend(help->point());
     if (positions < 2)
         add_lines(geometries, box);
+    if (!box.count_above_one())
+        for (const g_node *geometry : geometries)
+            if (geometry->is_variable() && !geometry->has_direction())
+                geometry->add_to_bounding_box(box);
 
     scale = scale_with_origin = default_scale();
     centre = {};

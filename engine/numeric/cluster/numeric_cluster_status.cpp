@@ -62,6 +62,11 @@ void numeric_cluster::mark_resolved(node_list &resolved_list, node_list &work_li
         record.connection->detach_outside(*this);
     }
     for (const constraint_record &record : constraints) {
+        // A small cluster takes the value of a variable as given, like a construction.
+        if (link_end *tie = record.connection->value_end; tie && !has_member(tie->owner_node())) {
+            tie->disable_link();
+            record.connection->refile_value_node(work_list);
+        }
         record.connection->refile_value_node_if_free(work_list);
         record.connection->refile_outside(*this, work_list);
     }

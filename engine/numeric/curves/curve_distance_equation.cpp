@@ -83,7 +83,6 @@ curve_parameter curve_distance_equation::make_end_parameter(const g_node &curve,
     curve_parameter foot(curve);
     foot.value = curve_end_parameter(*curve.shape, connection.measuring_access(), *other.shape).value_or(0.0);
 
-    // not handled yet: a parameter that is shared, or that an equation uses, may not be held either
     const p_node *parameter = find_p_node(curve, connection);
     foot.pinned = parameter && parameter->fixed_link && cluster.has_constraint(parameter->fixed_link);
     foot.may_hold = !foot.pinned && !connection.has_flag(D_HELP_UNKNOWN);

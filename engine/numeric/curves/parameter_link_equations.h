@@ -7,8 +7,6 @@ namespace sketch_solver {
 
 struct curve_parameter;
 
-// not handled yet: the links to a shared parameter and to the variable of a parameter
-
 /// The link of a fixed parameter: keeps the foot, which is an unknown of the dimension's own equation, where
 /// the help point is.
 class parameter_link_equation_plain final : public with_row_requests<dimension_equation> {

@@ -7,6 +7,7 @@
 #include "engine/numeric/equations/set_transfer.h"
 #include "engine/numeric/linear/dense_matrix.h"
 #include "engine/numeric/linear/sparse_matrix.h"
+#include "engine/numeric/variables/term_equations.h"
 
 #include <algorithm>
 #include <cmath>
@@ -99,7 +100,8 @@ void add_record_row(sparse_matrix &jacobian, dense_vector &step_bounds, int row,
 
 void add_shared_distance_column(numeric_cluster &cluster, const d_node &connection, sparse_matrix &jacobian,
                                 int row) {
-    // not handled yet: the column of a variable that holds the value of the connection
+    add_value_variable_column(cluster, connection, jacobian, row,
+                              connection.is_angular_type() ? current_mode_record().angular_row_factor : 1.0);
     if (!connection.is_shared_distance())
         return;
     const member_record *record = cluster.record_of(connection.value_node());

@@ -50,7 +50,7 @@ derivative_block position_block(Entry entry) {
 void add_record_row(sparse_matrix &jacobian, dense_vector &step_bounds, int row,
                     const row_geometry &geometry);
 
-/// Adds the derivative with respect to the value of a shared distance; nothing for other connections.
+/// Adds the derivative with respect to the value of the connection, if that is shared or a variable.
 void add_shared_distance_column(numeric_cluster &cluster, const d_node &connection, sparse_matrix &jacobian,
                                 int row);
 

@@ -3,6 +3,7 @@
 #include "engine/graph/d_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/numeric/variables/term_equations.h"
 #include "engine/placement/sides/side_codes.h"
 
 #include <limits>
@@ -60,6 +61,8 @@ void dimension_equation::commit() {
 
 void dimension_equation::mark_over_defined() {
     mark_connection_over_defined(connection);
+    if (g_node *variable = connection.value_node_object(); cluster.has_member(variable))
+        set_solve_state(*variable, OVER_DEF);
     if (connection.is_shared_distance() && cluster.has_member(connection.value_node()))
         set_solve_state(*connection.value_node(), OVER_DEF);
 }
@@ -78,7 +81,8 @@ bool dimension_equation::can_drop() const {
 void dimension_equation::drop(bool redundant) { drop_constraint(connection, redundant); }
 
 prepass_role dimension_equation::role_in_prepass() const {
-    // not handled yet: a dimension whose variable is only bounded is set aside
+    if (only_serves_a_bound(connection))
+        return prepass_role::set_aside;
     return has_own_value(connection) && !connection.needs_numeric_solving ? prepass_role::joins_later
                                                                           : prepass_role::takes_part;
 }

@@ -18,6 +18,8 @@ struct curve_parameter;
 enum class equation_kind {
     general = 1,
     radius = 2,
+    term = 3,
+    inequality = 5,
     symmetry_spoke = 6,
     pattern_spoke = 7,
     contact_point = 8,
@@ -123,7 +125,6 @@ public:
     /// Frees parameters that were held, as a last resort of a singular system; true if there were any.
     virtual bool release_held() { return false; }
     virtual bool accepts_solution() const { return true; }
-    // not handled yet: setting a bounded variable
 
     // Outcome
 

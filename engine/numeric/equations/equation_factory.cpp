@@ -2,6 +2,7 @@
 
 #include "engine/graph/r_node.h"
 #include "engine/graph/spline_part_d_node.h"
+#include "engine/graph/variables/e_node.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/curves/curve_relation_equation.h"
@@ -17,6 +18,7 @@
 #include "engine/numeric/equations/radius_equation.h"
 #include "engine/numeric/equations/signed_distance_equations.h"
 #include "engine/numeric/equations/symmetry_spoke_equation.h"
+#include "engine/numeric/variables/term_equations.h"
 #include "engine/placement/geometry/geometry_tests.h"
 
 #include <algorithm>
@@ -33,9 +35,8 @@ bool is_fixed_link(const d_node &connection) {
 }
 
 bool is_handled(const d_node &connection) {
-    // not handled yet: shared parameters, directed distances, values in variables
-    if (connection.value_end || connection.type == GRX_NORMAL ||
-        connection.distance_direction().is_directed())
+    // not handled yet: directed distances
+    if (connection.type == GRX_NORMAL || connection.distance_direction().is_directed())
         return false;
     if (connection.has_flag(D_OFFSET_FAMILY))
         return true;
@@ -71,6 +72,16 @@ bool equation_factory::serve(const constraint_record &record) {
     equation_list *list = cluster.equation_list_for(record.connection);
     if (!list)
         return true;
+    if (e_node *stated = record.connection->as_e_node()) {
+        if (const auto held = cluster.held_bounds.find(stated); held != cluster.held_bounds.end())
+            count_rows(new held_bound_equation(cluster.rows, *stated->terms().front()->variable(),
+                                               held->second, *list));
+        else if (stated->is_inequality())
+            new inequality_term_equation(static_cast<inequality_node &>(*stated), *list);
+        else if (record.state == constraint_state::in_force)
+            count_rows(new term_equation(cluster.rows, *stated, *list));
+        return true;
+    }
     if (r_node *radius = record.connection->as_r_node())
         return serve_radius(*radius, *list);
     // The equation of a hub is dropped in the name of its first spoke, and the others must not bring it back.
@@ -83,7 +94,6 @@ bool equation_factory::serve(const constraint_record &record) {
         record.equation && record.equation->kind() == equation_kind::curve_pair_contact_point;
     if (is_absorbed || record.connection->type == GRX_DEPENDENCE)
         return true;
-    // not handled yet: the equations and inequalities of the application
     d_node *connection = record.connection->as_d_node();
     if (!connection || !is_handled(*connection))
         return false;
@@ -97,7 +107,7 @@ bool equation_factory::serve(const constraint_record &record) {
 }
 
 bool equation_factory::serve_radius(r_node &radius, equation_list &list) {
-    if (radius.value_end || !has_equations(*radius.first_end->owner_node()))
+    if (!has_equations(*radius.first_end->owner_node()))
         return false;
     count_rows(new radius_equation(cluster.rows, radius, list));
     return true;

@@ -4,6 +4,7 @@
 #include "engine/graph/r_node.h"
 #include "engine/numeric/equations/derivative_transfer.h"
 #include "engine/numeric/linear/dense_matrix.h"
+#include "engine/numeric/variables/term_equations.h"
 
 #include <cmath>
 
@@ -35,11 +36,16 @@ void radius_equation::add_derivatives(sparse_matrix &jacobian, dense_vector &ste
     row_geometry dimensioned(cluster, *connection.first_end->owner_node());
     dimensioned.derivative[component_of(connection.type)] = 1.0;
     add_record_row(jacobian, step_bounds, first_row, dimensioned);
+    add_value_variable_column(cluster, connection, jacobian, first_row);
 }
 
 bool radius_equation::is_satisfied(const dense_vector &residuals, double linear_tolerance,
                                    double /*angular_tolerance*/) const {
     return std::abs(residuals[first_row]) < linear_tolerance;
+}
+
+prepass_role radius_equation::role_in_prepass() const {
+    return only_serves_a_bound(connection) ? prepass_role::set_aside : prepass_role::joins_later;
 }
 
 void radius_equation::mark_over_defined() { connection.set_state(OVER_DEF); }

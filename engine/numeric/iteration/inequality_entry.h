@@ -6,7 +6,6 @@ namespace sketch_solver {
 
 /// A bound on a value, as it stands on a cluster's list of inequalities. While it is active it has one row,
 /// which holds the value at the bound; otherwise it has none.
-// not handled yet: the application's inequalities, whose equation class will derive from this one
 class inequality_entry : public equation {
 public:
     /// Whether the value lies beyond the bound by more than its tolerance.

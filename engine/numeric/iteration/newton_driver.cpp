@@ -149,10 +149,9 @@ bool newton_driver::closes_in_fast(double before) {
 
 iteration_result newton_driver::give_up_over_defined() {
     cluster.moved = true;
-    if (!options.allow_partial)
-        return iteration_result::failed;
-    inequalities.rank_deficient(true);
-    return iteration_result::rank_deficient;
+    // Bounds that cross each other fail with independent rows.
+    return options.allow_partial && inequalities.rank_deficient(true) ? iteration_result::rank_deficient
+                                                                      : iteration_result::failed;
 }
 
 /// The iteration has stopped short of the rounding level; the place may still be good enough.

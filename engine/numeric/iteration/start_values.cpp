@@ -34,11 +34,10 @@ void start_values::save(numeric_cluster &cluster) {
             member->save_unknowns(of_equations);
 }
 
-// not handled yet: variables
 void start_values::save_geometry(g_node &geometry) {
     if (value_node *shared = geometry.as_value_node())
         of_nodes.keep(shared->value);
-    if (!geometry.is_auxiliary_node())
+    if (!geometry.is_auxiliary_node() || geometry.is_variable())
         shape_places.push_back({geometry.shape.get(), geometry.shape->selected_transform()});
     if (const node_list *members = geometry.member_list())
         for (g_node *member : members->members<g_node>())

@@ -17,7 +17,7 @@ TEST(callback_table, defaults_read_as_empty_and_registering_replaces_everything)
     const frustum_functions own = sketch::callbacks();
     engine.register_frustum_functions(&own);
     engine.enquire_frustum_functions(&table);
-    EXPECT_TRUE(table.g_identify == own.g_identify && table.g_status == own.g_status && !table.v_status);
+    EXPECT_TRUE(table.g_identify == own.g_identify && table.g_status == own.g_status && !table.debug_message);
 }
 
 TEST(dimension_system, stands_for_itself_without_an_application_pointer) {

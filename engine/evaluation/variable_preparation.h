@@ -1,0 +1,36 @@
+#pragma once
+
+// What an evaluation does for variables and equations before it plans.
+
+#include <vector>
+
+namespace sketch_solver {
+
+class d_node;
+class graph_contents;
+
+/// Once the dimensions have recorded their sides: tied variables take their start values.
+void measure_tied_variables(graph_contents &graph);
+
+/// Replaces each EQUAL_PARAMETER that takes part in the evaluation by an equation, and links all equations to
+/// the geometry of their parameters.
+void set_up_parameter_equations(graph_contents &graph);
+
+/// Hides the dimensions whose value is a variable for as long as it lives. The rules take every dimension
+/// for a known value, and would find contradictions and repetitions where there are none.
+class unknown_values_hidden {
+public:
+    explicit unknown_values_hidden(graph_contents &graph);
+    unknown_values_hidden(const unknown_values_hidden &) = delete;
+    unknown_values_hidden &operator=(const unknown_values_hidden &) = delete;
+    ~unknown_values_hidden();
+
+private:
+    std::vector<d_node *> hidden_;
+};
+
+/// After the rules: marks the connections that no closed form may use. They are all that equations relate to
+/// a bounded variable, and all on a geometry that an equation names.
+void reserve_for_numeric_solving(graph_contents &graph);
+
+} // namespace sketch_solver

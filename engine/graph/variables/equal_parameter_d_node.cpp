@@ -1,0 +1,113 @@
+#include "engine/graph/variables/equal_parameter_d_node.h"
+
+#include "engine/base/solving_context.h"
+#include "engine/graph/graph_contents.h"
+#include "engine/graph/p_node.h"
+#include "engine/graph/variables/e_node.h"
+#include "engine/nodes/g_node/g_node.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace sketch_solver {
+namespace {
+
+/// The shorter way round a closed curve.
+double parameter_difference(const solve_geometry &curve, double first, double second) {
+    return curve.is_bounded() ? first - second : std::remainder(first - second, curve.period());
+}
+
+/// What makes a difference of the two parameters a length. A curve may stand still at a cusp.
+double length_per_parameter(const std::array<p_node *, 2> &parameters) {
+    double speed = 1.0;
+    for (const p_node *each : parameters)
+        speed = std::max(speed, each->curve.shape->evaluate(each->parameter()).first.length());
+    return speed;
+}
+
+class equal_parameter_equation final : public e_node {
+public:
+    equal_parameter_equation(node_list &owner, const std::array<p_node *, 2> &parameters)
+        : e_node(owner, equation_handle::of_the_engine()), scale_(length_per_parameter(parameters)) {
+        add_parameter(*parameters[0], {.stored_coefficient = scale_});
+        add_parameter(*parameters[1], {.stored_coefficient = -scale_});
+    }
+
+    std::optional<double> residual() const override {
+        if (!update_parameters())
+            return std::nullopt;
+        const p_node &first = *parameter_terms()[0].parameter, &second = *parameter_terms()[1].parameter;
+        return scale_ * parameter_difference(*first.curve.shape, first.parameter(), second.parameter());
+    }
+
+private:
+    const double scale_;
+};
+
+} // namespace
+
+equal_parameter_d_node::equal_parameter_d_node(p_node &first, p_node &second, node_list &owner,
+                                               void *application)
+    : d_node(nullptr, first.curve, first.other_geometry(), &owner, GRX_EQUAL_PARAMETER, application),
+      parameters{&first, &second}, second_geometry_(&second.other_geometry()) {
+    for (g_node *geometry : {end_node_1, end_node_2, second_geometry_})
+        geometry->add_reference(*this);
+    for (p_node *parameter : parameters)
+        parameter->users.push_back(this);
+}
+
+void equal_parameter_d_node::remove() {
+    for (p_node *parameter : parameters)
+        std::erase(parameter->users, this);
+    d_node::remove();
+}
+
+bool equal_parameter_d_node::parameters_agree() const {
+    const std::optional<double> first = parameters[0]->measured_parameter();
+    const std::optional<double> second = parameters[1]->measured_parameter();
+    const solve_geometry &curve = *end_node_1->shape;
+    return first && second &&
+           std::abs(parameter_difference(curve, *first, *second)) * curve.evaluate(*first).first.length() <
+               linear_resolution() &&
+           (curve.evaluate(*first).point - curve.evaluate(*second).point).length() < linear_resolution();
+}
+
+void equal_parameter_d_node::prepare() {
+    reactivate();
+    current_solving_context().count_special_dimension(type);
+    flags &= ~D_OUT_OF_PLAY;
+}
+
+void equal_parameter_d_node::prepare_equation(graph_contents &graph) {
+    equation_ = new equal_parameter_equation(graph.internal_e_list, parameters);
+    equation_->begin_evaluation();
+    step_aside();
+}
+
+void equal_parameter_d_node::retire_equation_if_implied() {
+    const d_node &first = parameters[0]->dimension, &second = parameters[1]->dimension;
+    if (equation_ && end_node_2->same_set(*second_geometry_) && first.type == second.type &&
+        (first.state == PRUNED || second.state == PRUNED))
+        equation_->retire(RESOLVED);
+}
+
+fixedness equal_parameter_d_node::fixedness_class() const {
+    return fixedness_of({end_node_1, end_node_2, second_geometry_});
+}
+
+void equal_parameter_d_node::refresh_after_change(const g_node *old_node, g_node *new_node) {
+    if (second_geometry_ == old_node)
+        second_geometry_ = new_node;
+    d_node::refresh_after_change(old_node, new_node);
+}
+
+void equal_parameter_d_node::restore_ends() {
+    equation_ = nullptr;
+    d_node::restore_ends();
+}
+
+d_status_code equal_parameter_d_node::merge_d_status(d_status_code status) {
+    return d_node::merge_d_status(equation_ ? more_severe_d_status(equation_->d_status(), status) : status);
+}
+
+} // namespace sketch_solver

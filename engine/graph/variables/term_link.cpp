@@ -1,0 +1,84 @@
+#include "engine/graph/variables/term_link.h"
+
+#include "engine/graph/d_node.h"
+#include "engine/graph/p_node.h"
+#include "engine/graph/variables/e_node.h"
+#include "engine/graph/variables/v_node.h"
+
+#include <cmath>
+
+namespace sketch_solver {
+
+term_link::term_link(e_node &owner, g_node &unknown, equation_term described)
+    : link_end(&owner, unknown.term_links), record(described) {}
+
+e_node &term_link::equation() const { return *connection()->as_e_node(); }
+
+v_node *term_link::variable() const { return owner_node()->as_v_node(); }
+
+double term_link::coefficient() const {
+    return record.coefficient(equation().handle, owner_node()->application_geometry());
+}
+
+double term_link::step() const {
+    const v_node &unknown = *variable();
+    const bool is_length = unknown.dimension() && !unknown.has_direction();
+    return std::sqrt(is_length ? linear_resolution() : angular_resolution()) *
+           std::max(std::abs(unknown.value()), 1.0);
+}
+
+std::optional<double> term_link::derivative() const {
+    if (equation().is_linear()) {
+        const double slope = coefficient();
+        return std::isfinite(slope) ? std::optional(slope) : std::nullopt;
+    }
+    v_node &unknown = *variable();
+    if (const std::optional<double> given =
+            record.derivative(equation().handle, unknown.application_geometry()))
+        return given;
+    return residual_slope(equation(), step(),
+                          [&unknown, start = unknown.value()](double by) { unknown.set_value(start + by); });
+}
+
+std::optional<double> parameter_term::derivative(const e_node &equation) const {
+    if (equation.is_internal())
+        return record.stored_coefficient;
+    const solve_geometry &curve = *parameter->curve.shape;
+    // The parameter of an ellipse is the engine's, not the application's.
+    if (curve.underlying_geometry().kind != GRX_ELLIPSE)
+        if (const auto given = record.parameter_derivative(equation.handle, parameter->application))
+            return given;
+
+    // Near an end of the range the difference is taken a little further in.
+    const double start = parameter->parameter();
+    const double step = std::sqrt(angular_resolution()) * std::max(std::abs(start), 1.0);
+    const parameter_range range = curve.parameter_limits();
+    const double middle =
+        range.bounded ? std::max(std::min(start, range.upper - step), range.lower + step) : start;
+    dimension_value_access &access = *parameter->dimension.access;
+    const std::optional<double> slope =
+        residual_slope(equation, step, [&](double by) { access.move_help_parameter(curve, middle + by); });
+    access.move_help_parameter(curve, start);
+    return slope;
+}
+
+std::optional<double> residual_slope(const e_node &equation, double step,
+                                     const std::function<void(double)> &displace) {
+    const auto residual_at = [&](double offset) {
+        displace(offset);
+        return equation.residual();
+    };
+    const std::optional<double> ahead = residual_at(step);
+    const std::optional<double> behind = residual_at(-step);
+    const std::optional<double> here = residual_at(0.0);
+
+    if (ahead && behind) {
+        const bool is_extremum = here && (*ahead - *here) * (*here - *behind) <= 0.0;
+        return is_extremum ? 0.0 : (*ahead - *behind) / (2.0 * step);
+    }
+    if (!here || !(ahead || behind))
+        return std::nullopt;
+    return (ahead ? *ahead - *here : *here - *behind) / step;
+}
+
+} // namespace sketch_solver

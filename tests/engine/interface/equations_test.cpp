@@ -1,0 +1,147 @@
+// What sketch files cannot say about variables and equations.
+
+#include "tests/support/sketch.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace sketch_solver::test {
+namespace {
+
+sketch_equation &add_function(sketch &drawing, std::vector<summand> terms,
+                              std::function<std::optional<double>()> extra_term) {
+    sketch_equation described;
+    described.terms = std::move(terms);
+    described.extra_term = std::move(extra_term);
+    return drawing.add(std::move(described));
+}
+
+/// Where the engine has the point just now.
+vector2 tried_place(sketch &drawing, const geometry &point) {
+    double m[9];
+    drawing.engine().enquire_transform(point.handle, m, nullptr, nullptr, nullptr);
+    const vector2 drawn = point.position;
+    return {m[0] * drawn.x + m[1] * drawn.y + m[2], m[3] * drawn.x + m[4] * drawn.y + m[5]};
+}
+
+TEST(equations, a_residual_that_cannot_be_had_leaves_the_rest_solved) {
+    for (const std::optional<double> answer : {std::optional<double>(), {NAN}, {INFINITY}}) {
+        for (const bool in_cluster : {false, true}) {
+            sketch drawing;
+            geometry &origin = drawing.fix(drawing.point({0, 0}));
+            geometry &tied = drawing.point({3, 0}), &other = drawing.point({0, 3});
+            dimension &plain = drawing.distance(origin, other, 5);
+            sketch_variable &v = drawing.variable(drawing.distance(origin, tied, 1)),
+                            &x = drawing.variable(2);
+            sketch_equation &faulty = add_function(drawing, {{1, {&v}}, {1, {&x}}}, [=] { return answer; });
+            if (in_cluster)
+                drawing.equation(0, {{1, {&v}}, {-1, {&x}}});
+            drawing.engine().evaluate();
+
+            EXPECT_NE(drawing.status(faulty), D_SOLVED);
+            EXPECT_EQ(drawing.status(plain), D_SOLVED);
+            EXPECT_EQ(tied.position, (vector2{3, 0}));
+            EXPECT_EQ(drawing.value(x), 2.0);
+            EXPECT_EQ(drawing.breach_after_solve(), "");
+        }
+    }
+}
+
+TEST(equations, a_term_that_is_added_twice_is_gone) {
+    sketch drawing;
+    dimension_system &engine = drawing.engine();
+    sketch_variable &x = drawing.variable(1), &y = drawing.variable(1);
+    e_node *equation = engine.add_e_value(-6);
+    EXPECT_TRUE(engine.add_v_to_e_value(2, equation, x.handle));
+    EXPECT_TRUE(engine.add_v_to_e_value(5, equation, y.handle));
+    EXPECT_FALSE(engine.add_v_to_e_value(5, equation, y.handle));
+    EXPECT_FALSE(engine.add_v_to_e_value(NAN, equation, y.handle));
+    EXPECT_FALSE(engine.add_g_to_e(nullptr, equation, drawing.point({0, 0}).handle));
+    engine.evaluate();
+
+    v_node *found = nullptr;
+    EXPECT_EQ(engine.get_v_of_e(equation, 1, &found, nullptr), 1);
+    EXPECT_EQ(found, x.handle);
+    EXPECT_EQ(engine.get_e_of_v(y.handle, 0, nullptr, nullptr), 0);
+    EXPECT_EQ(engine.status_e(equation), D_SOLVED);
+    EXPECT_EQ(x.value, 3.0);
+    EXPECT_EQ(drawing.status(y), G_UNDER_DEFINED);
+}
+
+TEST(equations, everything_can_be_erased_in_any_order) {
+    std::array order{0, 1, 2, 3, 4};
+    do {
+        sketch drawing;
+        geometry &centre = drawing.point({0, 0}), &circle = drawing.circle({5, 0}, 1);
+        dimension &distance = drawing.distance(centre, circle, 4);
+        sketch_variable &gap = drawing.variable(distance);
+        sketch_variable &radius = drawing.variable(drawing.add(GRX_RADIUS, {&circle}, 1));
+        sketch_equation &equation = drawing.equation(-1, {{1, {&gap}}, {-2, {&radius}}});
+        const std::array<std::function<void()>, 5> erasures{
+            [&] { drawing.erase(circle); }, [&] { drawing.erase(distance); }, [&] { drawing.erase(gap); },
+            [&] { drawing.erase(radius); }, [&] { drawing.erase(equation); }};
+        for (const int next : order) {
+            drawing.engine().evaluate();
+            ASSERT_EQ(drawing.breach_after_solve(), "");
+            erasures[next]();
+        }
+        EXPECT_EQ(drawing.engine().list_v_nodes(0, nullptr, nullptr), 0);
+        EXPECT_EQ(drawing.engine().list_e_nodes(0, nullptr, nullptr), 0);
+        drawing.close();
+        ASSERT_EQ(drawing.breach(), "");
+    } while (std::ranges::next_permutation(order).found);
+}
+
+TEST(equations, one_on_geometry_puts_a_point_on_a_parabola) {
+    sketch drawing;
+    geometry &point = drawing.point({1, 1.5});
+    sketch_equation &parabola = add_function(drawing, {}, [&] {
+        const vector2 place = tried_place(drawing, point);
+        return std::optional(place.x * place.x - place.y);
+    });
+    ASSERT_TRUE(drawing.engine().add_g_to_e(nullptr, parabola.handle, point.handle));
+    drawing.engine().evaluate();
+    EXPECT_NEAR(point.position.y, point.position.x * point.position.x, 1e-6);
+    EXPECT_EQ(drawing.status(point), G_UNDER_DEFINED);
+
+    drawing.distance(drawing.fix(drawing.point({0, 0})), point, std::sqrt(20.0));
+    drawing.engine().evaluate();
+    EXPECT_TRUE(drawing.is_solved());
+    EXPECT_NEAR(point.position.x, 2.0, 1e-6);
+    EXPECT_EQ(drawing.status(point), G_WELL_DEFINED);
+}
+
+TEST(equations, one_on_a_parameter_slides_a_point_along_its_curve) {
+    sketch drawing;
+    dimension_system &engine = drawing.engine();
+    geometry &ellipse = drawing.fix(drawing.add({GRX_ELLIPSE, {0, 0}, {1, 0}, 10, 5}));
+    geometry &point = drawing.point({8, 3});
+    dimension described;
+    described.type = GRX_COINCIDENT;
+    described.ends = {&point, &ellipse};
+    described.help = {{&ellipse, point.position}};
+    dimension &on = drawing.add(described);
+    p_node *parameter = engine.parameter_node(&on, ellipse.handle, on.handle);
+
+    sketch_variable &t = drawing.variable(0.0);
+    sketch_equation &follows = add_function(drawing, {{-1, {&t}}}, [&] {
+        return std::optional(engine.help_parameter(ellipse.handle, on.handle));
+    });
+    ASSERT_TRUE(engine.add_p_to_e(nullptr, follows.handle, parameter));
+    engine.evaluate();
+    EXPECT_NEAR(t.value, std::atan2(0.6, 0.8), 1e-6);
+
+    drawing.equation(-1.2, {{1, {&t}}});
+    engine.evaluate();
+    EXPECT_TRUE(drawing.is_solved());
+    EXPECT_NEAR(point.position.x, 10 * std::cos(1.2), 1e-6);
+    EXPECT_EQ(engine.get_e_of_p(parameter, 0, nullptr, nullptr), 1);
+    EXPECT_EQ(engine.get_g_of_e(follows.handle, 0, nullptr, nullptr), 0);
+    engine.erase_p(parameter);
+    EXPECT_EQ(engine.get_p_of_e(follows.handle, 0, nullptr, nullptr), 0);
+}
+
+} // namespace
+} // namespace sketch_solver::test
