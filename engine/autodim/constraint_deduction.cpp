@@ -32,10 +32,10 @@ public:
         if (forms_classes(type_))
             return keep_classes(group_relation(type_, distinct));
 
-        const geometry_array tested = type_ == GRX_PERPENDICULAR ? leaders(GRX_PARALLEL, distinct) : distinct;
-        for (auto a = tested.begin(); a != tested.end(); ++a)
-            for (auto b = a + 1; b != tested.end(); ++b)
-                test_pair(**a, **b);
+        if (type_ == GRX_PERPENDICULAR)
+            test_all_pairs(leaders(GRX_PARALLEL, distinct));
+        else
+            test_all_pairs(distinct);
     }
 
     /// `given` is one of the pair, or the axis or the middle.
@@ -107,6 +107,12 @@ private:
 
     void test_pair(g_node &a, g_node &b) {
         std::ranges::move(deduce_pair(type_, a, b, tolerances_), std::back_inserter(relations));
+    }
+
+    void test_all_pairs(const geometry_array &geometries) {
+        for (std::size_t a = 0; a < geometries.size(); ++a)
+            for (std::size_t b = a + 1; b < geometries.size(); ++b)
+                test_pair(*geometries[a], *geometries[b]);
     }
 
     void test_triple(g_node &a, g_node &b, g_node &third) {
