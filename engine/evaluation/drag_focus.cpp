@@ -76,9 +76,8 @@ drag_focus::drag_focus(const node_graph &partition) {
     };
     choose(partition.resolved_list, moving.mark());
     for (const node_list *list :
-         {&partition.application_d_list, &partition.internal_d_list, &partition.automatic_d_list,
-          &partition.application_r_list, &partition.internal_r_list, &partition.automatic_r_list,
-          &partition.application_e_list, &partition.internal_e_list})
+         {&partition.application_d_list, &partition.internal_d_list, &partition.application_r_list,
+          &partition.internal_r_list, &partition.application_e_list, &partition.internal_e_list})
         choose(*list, connections.mark());
 }
 

@@ -83,8 +83,7 @@ node_graph::node_graph(dimension_system_impl &instance)
 
 node_graph::~node_graph() {
     reset_state(RESET_DROP_CHIRALITY_REQUESTS | RESET_FORCE);
-    for (node_list *list : {&application_d_list, &application_r_list, &application_e_list, &automatic_d_list,
-                            &automatic_r_list})
+    for (node_list *list : {&application_d_list, &application_r_list, &application_e_list})
         list->remove_all();
     unknown_list.remove_all();
 }

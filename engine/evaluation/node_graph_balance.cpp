@@ -25,9 +25,6 @@ void count_constraints(const node_graph &partition, balance_record &record) {
         if (in_use && !dimension->is_out_of_play() && !dimension->ends_in_one_set())
             count_constraint(record, dimension->freedoms_taken);
     }
-    for (const d_node *dimension : partition.automatic_d_list.members<d_node>())
-        if (dimension->first_end->is_enabled())
-            count_constraint(record, dimension->freedoms_taken);
     for (const d_node *dimension : partition.internal_d_list.members<d_node>()) {
         if (dimension->first_end->is_disabled() || dimension->is_out_of_play())
             continue;

@@ -175,8 +175,7 @@ void node_graph::prepare_fresh() {
 }
 
 void node_graph::begin_connections() {
-    for (node_list *list : {&application_d_list, &automatic_d_list, &application_r_list, &automatic_r_list,
-                            &application_e_list})
+    for (node_list *list : {&application_d_list, &application_r_list, &application_e_list})
         for (connector *connection : list->members<connector>())
             connection->begin_evaluation();
     for_each_parameter([](p_node &parameter) { parameter.make_parameter_unknown(); });
@@ -250,8 +249,7 @@ void node_graph::clear_evaluated() {
     forget_moved_components();
     for (node_list *list : {&internal_d_list, &internal_r_list, &internal_e_list})
         list->remove_all();
-    for (node_list *list : {&application_d_list, &automatic_d_list, &application_r_list, &automatic_r_list,
-                            &application_e_list})
+    for (node_list *list : {&application_d_list, &application_r_list, &application_e_list})
         for (connector *connection : list->members<connector>())
             connection->restore_ends();
     clear_geometry_plans();

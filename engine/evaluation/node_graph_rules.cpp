@@ -212,8 +212,7 @@ private:
     /// Lines at a distance from each other are parallel.
     bool add_implied_parallels() {
         bool added = false;
-        for (node_list *list :
-             {&graph_.application_d_list, &graph_.internal_d_list, &graph_.automatic_d_list})
+        for (node_list *list : {&graph_.application_d_list, &graph_.internal_d_list})
             for (d_node *dimension : list->members<d_node>())
                 if (dimension->first_end->is_enabled() &&
                     dimension->add_parallel_for_lines(graph_.internal_d_list, false))

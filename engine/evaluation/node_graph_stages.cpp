@@ -131,11 +131,10 @@ void node_graph::prepare_lists(evaluation_mode mode, solve_stage stage) {
     restart_geometry(stage);
 
     sync_control_points();
-    for (node_list *list : {&application_d_list, &automatic_d_list, &internal_d_list})
+    for (node_list *list : {&application_d_list, &internal_d_list})
         for (d_node *dimension : in_focus<d_node>(*list))
             dimension->release_after_solve(stage);
-    for (node_list *list :
-         {&application_r_list, &automatic_r_list, &internal_r_list, &application_e_list, &internal_e_list})
+    for (node_list *list : {&application_r_list, &internal_r_list, &application_e_list, &internal_e_list})
         for (connector *connection : in_focus<connector>(*list))
             connection->clear_failure();
 

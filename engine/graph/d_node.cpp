@@ -178,7 +178,7 @@ bool d_node::is_internal() const {
 
 bool d_node::is_referenced() const {
     const graph_contents *graph = owner_node();
-    return graph && (owner() == &graph->application_d_list || owner() == &graph->automatic_d_list);
+    return graph && owner() == &graph->application_d_list;
 }
 
 int d_node::compare_to(const node &other) const {

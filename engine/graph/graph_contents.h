@@ -40,8 +40,6 @@ public:
     node_list internal_d_list{this};    ///< dimensions that an evaluation makes; they go with its plan
     node_list internal_r_list{this};    ///< radii, likewise
     node_list internal_e_list{this};    ///< equations, likewise
-    node_list automatic_d_list{this};   ///< dimensions of the engine's own that outlive the plan
-    node_list automatic_r_list{this};   ///< radii, likewise
     node_list chirality_requests{this}; ///< applied by the next evaluation
 
     evaluation_kind kind() const { return kind_; }

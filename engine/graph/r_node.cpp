@@ -31,11 +31,10 @@ r_node::r_node(std::unique_ptr<dimension_item> record, g_node &dimensioned, node
 }
 
 void r_node::remove() {
-    graph_contents *graph = owner_node();
     const bool of_application = !is_internal();
     erase_variable();
     // The geometry of a radius that was made for one evaluation may be gone already, and never listed it.
-    if (of_application || (graph && owner() == &graph->automatic_r_list))
+    if (of_application)
         geometry->remove_reference(*this);
 
     first_end->remove();

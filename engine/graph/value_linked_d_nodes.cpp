@@ -182,10 +182,9 @@ d_status_code equal_distance_d_node::merge_d_status(d_status_code status) {
 }
 
 void set_up_equal_distances(graph_contents &graph) {
-    for (const node_list *list : {&graph.application_d_list, &graph.automatic_d_list})
-        for (d_node *dimension : list->members<d_node>())
-            if (dimension->type == GRX_EQUAL_DISTANCE && dimension->first_end->is_enabled())
-                static_cast<equal_distance_d_node *>(dimension)->prepare_links(graph);
+    for (d_node *dimension : graph.application_d_list.members<d_node>())
+        if (dimension->type == GRX_EQUAL_DISTANCE && dimension->first_end->is_enabled())
+            static_cast<equal_distance_d_node *>(dimension)->prepare_links(graph);
 
     for (g_node *geometry : graph.unknown_list.members<g_node>())
         if (value_node *shared = geometry->as_value_node())

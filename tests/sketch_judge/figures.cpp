@@ -25,7 +25,7 @@ vector2 at(int x, int y) { return {static_cast<double>(x), static_cast<double>(y
 /// two segments and the arcs of one circle are twins in real sketches.
 class pen {
 public:
-    pen(exact_figure &drawn, dice &source)
+    pen(exact_figure &drawn, figure_dice &source)
         : random(source), drawn_(drawn), twin_chance_(source.one_of({0.0, 0.0, 0.1, 0.4})) {}
 
     geometry *add(const figure &wanted) {
@@ -153,7 +153,7 @@ public:
         return is_on_lattice_ ? whole : whole + random.between(0, 4) / 11.0;
     }
 
-    dice &random;
+    figure_dice &random;
 
 private:
     geometry &add_pattern(geometry &defining, double step) {
@@ -498,7 +498,7 @@ dimension relation(dimension_type_code type, std::vector<geometry *> ends, doubl
     return made;
 }
 
-exact_figure random_patterned_figure(dice &random) {
+exact_figure random_patterned_figure(figure_dice &random) {
     exact_figure drawn;
     pen draw(drawn, random);
     random.one_of({patterned_row, patterned_row, mirrored_row, patterned_grid, patterned_ring, patterned_ring,
@@ -506,7 +506,7 @@ exact_figure random_patterned_figure(dice &random) {
     return drawn;
 }
 
-exact_figure random_figure(dice &random) {
+exact_figure random_figure(figure_dice &random) {
     exact_figure drawn;
     pen draw(drawn, random);
     random.one_of({grid, grid, rectangle, row_of_holes, row_of_holes, slot, rounded_plate, mirrored_outline,

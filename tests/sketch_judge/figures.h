@@ -1,6 +1,6 @@
 #pragma once
 
-#include "tests/sketch_judge/dice.h"
+#include "tests/sketch_judge/figure_dice.h"
 #include "tests/support/sketch_objects.h"
 
 #include <deque>
@@ -16,9 +16,9 @@ struct exact_figure {
 };
 
 /// A figure of one of the families in figures.cpp: about 10 wide, with no detail much smaller than 1.
-exact_figure random_figure(dice &random);
+exact_figure random_figure(figure_dice &random);
 /// One or two patterns, with the instances of a small figure.
-exact_figure random_patterned_figure(dice &random);
+exact_figure random_patterned_figure(figure_dice &random);
 
 dimension relation(dimension_type_code type, std::vector<geometry *> ends, double value = 0.0);
 

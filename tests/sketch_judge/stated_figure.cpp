@@ -62,7 +62,7 @@ public:
     }
 
     /// A random one of the type, if there is any. Equal distances are too many to list.
-    std::optional<dimension> pick(dimension_type_code type, dice &random) {
+    std::optional<dimension> pick(dimension_type_code type, figure_dice &random) {
         const std::vector<dimension> &listed = by_type_[type == GRX_EQUAL_DISTANCE ? GRX_DISTANCE : type];
         if (listed.empty())
             return std::nullopt;
@@ -188,7 +188,7 @@ void turn_whole(std::deque<geometry> &geometries, double angle) {
 }
 
 /// Mostly a point and a line, which hold the figure as a whole; sometimes much of it.
-void fix_some(std::deque<geometry> &geometries, dice &random) {
+void fix_some(std::deque<geometry> &geometries, figure_dice &random) {
     const double share = random.one_of({0.0, 0.0, 0.1, 0.3});
     for (geometry &g : geometries)
         if (!is_pattern(g) && random.chance(share))
@@ -206,7 +206,7 @@ void fix_some(std::deque<geometry> &geometries, dice &random) {
 }
 
 /// The types to pick from, each as often as this figure likes it, so that some figures are dense in one type.
-std::vector<dimension_type_code> taste(dice &random) {
+std::vector<dimension_type_code> taste(figure_dice &random) {
     std::vector<dimension_type_code> types;
     const auto add = [&](dimension_type_code type, int weight) {
         types.insert(types.end(), static_cast<std::size_t>(weight), type);
@@ -220,7 +220,7 @@ std::vector<dimension_type_code> taste(dice &random) {
     return types;
 }
 
-std::vector<dimension> choose_relations(exact_figure &drawn, dice &random) {
+std::vector<dimension> choose_relations(exact_figure &drawn, figure_dice &random) {
     statement_list list(drawn.geometries);
     const double drawn_share = random.one_of({0.7, 1.0, 1.0});
     for (const dimension &d : drawn.drawn_with)
@@ -247,7 +247,7 @@ std::vector<dimension> choose_relations(exact_figure &drawn, dice &random) {
     return std::move(list.stated);
 }
 
-void disturb(std::deque<geometry> &geometries, double by, dice &random) {
+void disturb(std::deque<geometry> &geometries, double by, figure_dice &random) {
     // Few digits keep a failing figure readable.
     const auto shake = [&](double &number, double width) {
         number = std::round(1e5 * (number + random.real(-width, width))) / 1e5;
@@ -269,7 +269,7 @@ std::string text_of(double number) {
 }
 
 std::vector<std::string> lines_of(std::deque<geometry> &geometries, std::vector<dimension> stated,
-                                  dice &random) {
+                                  figure_dice &random) {
     std::vector<std::string> lines;
     for (geometry &g : geometries) {
         if (is_pattern(g))
@@ -305,7 +305,7 @@ std::vector<std::string> lines_of(std::deque<geometry> &geometries, std::vector<
 } // namespace
 
 std::vector<std::string> stated_figure(unsigned seed) {
-    dice random(seed);
+    figure_dice random(seed);
     exact_figure drawn = seed < FIRST_PATTERN_SEED ? random_figure(random) : random_patterned_figure(random);
     if (random.chance(0.25))
         turn_whole(drawn.geometries, random.real(0.0, 360.0 * degree));

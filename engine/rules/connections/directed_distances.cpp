@@ -224,11 +224,10 @@ void refresh_listed_connections(graph_contents &graph) {
 
 void prepare_directed_distances(graph_contents &graph) {
     distance_restater restater(graph);
-    for (const node_list *list : {&graph.application_d_list, &graph.automatic_d_list})
-        for (d_node *distance : list->members<d_node>())
-            if (distance->distance_direction().is_directed() && distance->first_end->is_enabled() &&
-                measuring_line(*distance, FIRST_END))
-                restater.restate(*distance);
+    for (d_node *distance : graph.application_d_list.members<d_node>())
+        if (distance->distance_direction().is_directed() && distance->first_end->is_enabled() &&
+            measuring_line(*distance, FIRST_END))
+            restater.restate(*distance);
 }
 
 } // namespace sketch_solver

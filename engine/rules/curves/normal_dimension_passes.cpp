@@ -17,10 +17,9 @@ namespace {
 
 std::vector<normal_d_node *> normals_in_play(const graph_contents &graph) {
     std::vector<normal_d_node *> normals;
-    for (const node_list *list : {&graph.application_d_list, &graph.automatic_d_list})
-        for (d_node *dimension : list->members<d_node>())
-            if (dimension->type == GRX_NORMAL && dimension->first_end->is_enabled())
-                normals.push_back(static_cast<normal_d_node *>(dimension));
+    for (d_node *dimension : graph.application_d_list.members<d_node>())
+        if (dimension->type == GRX_NORMAL && dimension->first_end->is_enabled())
+            normals.push_back(static_cast<normal_d_node *>(dimension));
     return normals;
 }
 

@@ -7,9 +7,9 @@
 namespace sketch_solver::test {
 
 /// Random choices that are the same on every platform, which those of the standard distributions are not.
-class dice {
+class figure_dice {
 public:
-    explicit dice(unsigned seed) : source_(seed) {}
+    explicit figure_dice(unsigned seed) : source_(seed) {}
 
     /// Both ends included.
     int between(int low, int high) {
