@@ -23,9 +23,9 @@ void for_each_linkage(linkage_options options, Check check) {
         sketch drawing;
         const linkage made = draw_linkage(drawing, options, random);
         for (std::size_t index = 0; index < drawing.geometries().size(); ++index)
-            drawing.geometries()[index].name = "g" + std::to_string(index);
+            drawing.geometries()[index].name = std::string("g").append(std::to_string(index));
         for (std::size_t index = 0; index < drawing.dimensions().size(); ++index)
-            drawing.dimensions()[index].name = "d" + std::to_string(index);
+            drawing.dimensions()[index].name = std::string("d").append(std::to_string(index));
         const std::string text = sketch_text(drawing);
 
         drawing.engine().evaluate();
