@@ -7,10 +7,21 @@ namespace sketch_solver {
 namespace {
 
 std::string format_bs_mask(int mask) {
+    constexpr std::size_t longest_line = 79;
     std::string names;
-    for (unsigned bit = 1; bit != 0; bit <<= 1)
-        if (static_cast<unsigned>(mask) & bit)
-            names.append(names.empty() ? "" : "|").append(bs_mask_name(static_cast<bs_data_mask>(bit)));
+    std::size_t line_start = 0;
+    for (unsigned bit = 1; bit != 0; bit <<= 1) {
+        if (!(static_cast<unsigned>(mask) & bit))
+            continue;
+        const std::string_view name = bs_mask_name(static_cast<bs_data_mask>(bit));
+        if (!names.empty())
+            names += '|';
+        if (names.size() - line_start + name.size() > longest_line) {
+            line_start = names.size() + 1;
+            names += "\n ";
+        }
+        names += name;
+    }
     return names;
 }
 
