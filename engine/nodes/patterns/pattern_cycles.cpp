@@ -160,10 +160,16 @@ std::vector<pattern_cycle> collect_records(const pattern_node &pattern) {
 
     std::vector<pattern_cycle> cycles;
     visited_set<g_node> entered;
-    for (g_node *start : starts)
-        if (!entered.contains(start))
-            if (std::optional<pattern_cycle> cycle = find_cycle(*start, pattern, entered))
-                cycles.push_back(std::move(*cycle));
+    // An original stands here once for each image that is tied to it.
+    const g_node *exhausted = nullptr;
+    for (g_node *start : starts) {
+        if (start == exhausted || entered.contains(start))
+            continue;
+        if (std::optional<pattern_cycle> cycle = find_cycle(*start, pattern, entered))
+            cycles.push_back(std::move(*cycle));
+        else
+            exhausted = start;
+    }
     return cycles;
 }
 
