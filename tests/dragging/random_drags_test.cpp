@@ -11,19 +11,24 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <limits>
 #include <sstream>
 
 namespace sketch_solver::test {
 namespace {
 
-constexpr int drags_per_sketch = 10;
 constexpr int steps_per_drag = 10;
 constexpr int longest_way = 120;
 /// A direction can only be handed back through a rotation, which may miss it by so much.
 constexpr double last_bits = 2.0 * std::numeric_limits<double>::epsilon();
 /// The model is dense, so larger sketches are only checked for their dimensions.
 constexpr std::size_t most_modelled_geometries = 30;
+
+int drags_per_sketch() {
+    const char *const asked = std::getenv("DRAGS_PER_SKETCH");
+    return asked ? std::atoi(asked) : 10;
+}
 
 /// Every repetition (--gtest_repeat) throws other numbers.
 dice dice_for(const std::string &name) {
@@ -265,7 +270,7 @@ std::string drag_once(sketch &drawing, geometry &pulled, dice &random) {
     return fault.empty() ? fault : fault + '\n' + drag.script();
 }
 
-void drag_about(sketch &drawing, const std::string &name, dice &random, int drags = drags_per_sketch) {
+void drag_about(sketch &drawing, const std::string &name, dice &random, int drags = drags_per_sketch()) {
     std::vector<geometry *> movable;
     for (geometry &g : drawing.geometries())
         if (!g.erased && !g.fixed_at && g.is_finite())
