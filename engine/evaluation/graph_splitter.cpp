@@ -289,7 +289,11 @@ bool take_networks_apart(node_graph &graph) {
             return network.inner_freedoms() >= 0 && network_splitter(graph, network, motion).run();
         });
     };
-    return for_each_network(graph, piece_motion::keeping_directions, group) || split(piece_motion::rigid) ||
+    const auto stretch = [&](const unresolved_network &network) {
+        return network.inner_freedoms() >= 0 && group_for_stretching(graph, network);
+    };
+    return for_each_network(graph, piece_motion::keeping_directions, group) ||
+           for_each_network(graph, piece_motion::rigid, stretch) || split(piece_motion::rigid) ||
            (has_line(graph.unresolved_list) && split(piece_motion::keeping_directions));
 }
 

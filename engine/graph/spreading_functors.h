@@ -256,6 +256,4 @@ private:
     g_node &group_;
 };
 
-// not handled yet: the walks of a group that is stretched and sheared to fit (see node_grouping.h)
-
 } // namespace sketch_solver

@@ -76,8 +76,6 @@ private:
     connector *scale_anchor_connection() const override;
 };
 
-// not handled yet: the group that is stretched and sheared to fit two distances and an angle
-
 /// The members of a numeric cluster that can be solved; finishing it runs the iteration.
 class solved_group_node final : public g_node {
 public:
