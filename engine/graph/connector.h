@@ -36,7 +36,7 @@ d_status_code more_severe_d_status(d_status_code first, d_status_code second);
 /// What a shared value that is not solved yet counts as in `check_satisfied`.
 enum check_stage : int {
     CHECK_USE_STORED_VALUE, ///< the value last stored with the connection
-    CHECK_IN_CLUSTER,       ///< zero: a cluster that is being analysed has no value for it yet
+    CHECK_IN_CLUSTER,       ///< what the cluster that is being analysed takes it to be at the moment
 };
 
 /// Whether `check_satisfied` writes a line to the warning stream when the connection does not hold.

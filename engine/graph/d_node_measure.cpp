@@ -177,7 +177,7 @@ double d_node::value_to_check(check_stage stage) const {
         return value();
     if (const std::optional<double> shared = value_node()->solved_value())
         return has_flag(D_OFFSET_FAMILY) && access->offset_side != SIDE_POSITIVE ? -*shared : *shared;
-    return stage == CHECK_IN_CLUSTER ? 0.0 : value();
+    return stage == CHECK_IN_CLUSTER ? value_node()->value : value();
 }
 
 bool d_node::has_required_measure(check_stage stage) const {
