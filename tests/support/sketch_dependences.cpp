@@ -1,6 +1,7 @@
 #include "tests/support/sketch_dependences.h"
 
 #include "tests/support/sketch_sets.h"
+#include "tests/support/sketch_splines.h"
 #include "tests/support/track.h"
 
 #include <algorithm>
@@ -79,9 +80,11 @@ void regenerate(geometry &curve, const dimension_system &engine) {
     for (const dimension *dependence : curve.dependences) {
         if (!is_in_force(*dependence))
             continue;
+        const geometry &followed = *dependence->ends[1];
         double m[9];
-        engine.enquire_transform(dependence->ends[1]->handle, m, nullptr, nullptr, nullptr);
-        const vector2 place = followed_place(*dependence->ends[1]);
+        engine.enquire_transform(followed.handle, m, nullptr, nullptr, nullptr);
+        const vector2 place = followed_place(followed.kind == GRX_SPLINE ? enquired_spline(followed, engine)
+                                                                         : figure(followed));
         curve.control_points[dependence->control_point] = {m[0] * place.x + m[1] * place.y + m[2],
                                                            m[3] * place.x + m[4] * place.y + m[5]};
     }

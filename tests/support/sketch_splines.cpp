@@ -88,26 +88,6 @@ struct curve_record {
     spline_data data;
 };
 
-figure enquired_spline(g_node *handle, const dimension_system &engine) {
-    spline_data sizes{.data_mask = GRX_BS_DEGREE | GRX_BS_CP_N | GRX_BS_PERIODICITY | GRX_BS_RATIONALITY};
-    engine.enquire_spline(handle, &sizes);
-    figure spline = uniform_spline(sizes.degree, std::vector<vector2>(sizes.cp_n));
-    spline.closed = sizes.periodicity == GRX_BS_PERIODICITY_PER;
-    spline.weights.resize(sizes.rationality == GRX_BS_RATIONALITY_RAT ? sizes.cp_n : 0);
-
-    curve_record record(spline);
-    engine.enquire_spline(handle, &record.data);
-    spline.knots = record.knots;
-    spline.weights = record.weights;
-    for (int i = 0; i < sizes.cp_n; ++i)
-        spline.control_points[i] = {record.coordinates[2 * i], record.coordinates[2 * i + 1]};
-    spline.position = spline.control_points.front();
-    const track path = spline_track(spline);
-    const vector2 chord = spline.control_points.back() - spline.position;
-    spline.direction = !spline.closed && chord.length() > 1e-15 ? chord : path.at(path.lower).first;
-    return spline;
-}
-
 } // namespace
 
 figure uniform_spline(int degree, std::vector<vector2> control_points) {
@@ -155,12 +135,32 @@ track spline_track(const figure &spline) {
     return path;
 }
 
+figure enquired_spline(const geometry &held, const dimension_system &engine) {
+    spline_data sizes{.data_mask = GRX_BS_DEGREE | GRX_BS_CP_N | GRX_BS_PERIODICITY | GRX_BS_RATIONALITY};
+    engine.enquire_spline(held.handle, &sizes);
+    figure spline = uniform_spline(sizes.degree, std::vector<vector2>(sizes.cp_n));
+    spline.closed = sizes.periodicity == GRX_BS_PERIODICITY_PER;
+    spline.weights.resize(sizes.rationality == GRX_BS_RATIONALITY_RAT ? sizes.cp_n : 0);
+
+    curve_record record(spline);
+    engine.enquire_spline(held.handle, &record.data);
+    spline.knots = record.knots;
+    spline.weights = record.weights;
+    for (int i = 0; i < sizes.cp_n; ++i)
+        spline.control_points[i] = {record.coordinates[2 * i], record.coordinates[2 * i + 1]};
+    spline.position = spline.control_points.front();
+    const track path = spline_track(spline);
+    const vector2 chord = spline.control_points.back() - spline.position;
+    spline.direction = !spline.closed && chord.length() > 1e-15 ? chord : path.at(path.lower).first;
+    return spline;
+}
+
 void read_spline(geometry &spline, const dimension_system &engine) {
-    static_cast<figure &>(spline) = enquired_spline(spline.handle, engine);
+    static_cast<figure &>(spline) = enquired_spline(spline, engine);
 }
 
 std::string spline_breach(const geometry &spline, const dimension_system &engine, double tolerance) {
-    const figure held = enquired_spline(spline.handle, engine);
+    const figure held = enquired_spline(spline, engine);
     for (std::size_t i = 0; i < held.control_points.size(); ++i)
         if (!((held.control_points[i] - spline.control_points[i]).length() <= tolerance))
             return spline.name + " has changed, and the application was not told";

@@ -14,6 +14,8 @@ figure uniform_spline(int degree, std::vector<vector2> control_points);
 figure take_spline(statement &next);
 track spline_track(const figure &spline);
 
+/// What `enquire_spline` answers, also in the middle of a solve.
+figure enquired_spline(const geometry &held, const dimension_system &engine);
 /// Makes the application's copy what `enquire_spline` answers.
 void read_spline(geometry &spline, const dimension_system &engine);
 /// After a solve, in words: the copy is not the engine's curve, or the curve has left a point that it is

@@ -306,8 +306,8 @@ void dimension_value_access::load_all_help() {
 void dimension_value_access::reload_curve_help(const solve_geometry &curve) {
     help_end *help = help_for(curve);
     if (help && application && !help_frozen_ && takes_help_parameter(help->shape))
-        help->handle.move_to_parameter(
-            frustum::dimension_parameter(application, help->shape.application_geometry));
+        help->handle.move_to_parameter(help->handle.wrap_parameter(
+            frustum::dimension_parameter(application, help->shape.application_geometry)));
 }
 
 void dimension_value_access::reload_held_help() {
