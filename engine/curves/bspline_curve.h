@@ -18,6 +18,15 @@ struct basis_values {
     /// Derivative `order` of function `first + index`.
     double &at(int order, int index) { return entries[order * count + index]; }
     double at(int order, int index) const { return entries[order * count + index]; }
+
+    /// How a number changes with control point `first + index`, when `slopes` say how it changes with the
+    /// curve's point and derivatives.
+    vector2 slope_by(int index, std::span<const vector2> slopes) const {
+        vector2 sum{};
+        for (std::size_t order = 0; order < slopes.size(); ++order)
+            sum += at(static_cast<int>(order), index) * slopes[order];
+        return sum;
+    }
 };
 
 /// The B-spline functions of one knot vector, whose ends need not be clamped. It knows nothing of periods:

@@ -17,11 +17,9 @@ void mark_all(std::span<interpolation_condition> conditions, bs_interp_status st
         condition.status = status;
 }
 
-/// One equation of a fit: by how much it is missed, as a length, and how that changes with the curve's point
-/// and its two derivatives.
-struct fit_row {
-    double residual = 0.0;
-    std::array<vector2, 3> slopes{};
+/// Makes a miss a length, which counts as met below `tolerance`.
+struct row_measure {
+    double scale = 1.0;
     double tolerance = linear_resolution();
 };
 
@@ -62,53 +60,28 @@ public:
 private:
     static constexpr int no_column = -1;
 
-    fit_row row_of(const interpolation_condition &condition, int part) const {
+    condition_miss miss_of(const interpolation_condition &condition, int part) const {
         std::array<vector2, 3> at;
         curve.evaluate(condition.parameter, GRX_DS_LOWER, at);
-        const vector2 first = at[1], second = at[2];
-        const double speed = first.length();
-        // Turned anticlockwise, so that a dot product with it is a cross product.
-        const auto left_of = [](vector2 v) { return vector2{-v.y, v.x}; };
+        return miss_of_condition(condition.type, condition.target, at, part);
+    }
 
-        fit_row row;
-        switch (condition.type) {
-        case GRX_BS_ITYPE_CURVATURE: {
-            const double scale = 0.01 * extent_ * extent_, cube = speed * speed * speed;
-            const double curvature = cross(first, second) / cube;
-            row.residual = scale * (curvature - condition.target.x);
-            row.slopes[1] = -scale * (left_of(second) / cube + 3.0 * curvature / (speed * speed) * first);
-            row.slopes[2] = scale / cube * left_of(first);
-            break;
-        }
-        case GRX_BS_ITYPE_DERIV1_DIR: {
-            const double scale = extent_ / full_turn;
-            const double miss = std::atan2(cross(condition.target, first), dot(condition.target, first));
-            row.residual = speed > 0.0 ? scale * miss : NAN;
-            row.slopes[1] = scale / (speed * speed) * left_of(first);
-            row.tolerance *= scale;
-            break;
-        }
-        case GRX_BS_ITYPE_DERIV1_LEN:
-            row.residual = speed - condition.target.x;
-            row.slopes[1] = first / speed;
-            break;
-        default: {
-            const int order =
-                condition.type == GRX_BS_ITYPE_DERIV2 ? 2 : condition.type == GRX_BS_ITYPE_DERIV1;
-            row.slopes[order] = part == 0 ? vector2{1.0, 0.0} : vector2{0.0, 1.0};
-            row.residual = dot(at[order] - condition.target, row.slopes[order]);
-        }
-        }
-        return row;
+    row_measure measure_of(bs_interp_type type) const {
+        if (type == GRX_BS_ITYPE_CURVATURE)
+            return {.scale = 0.01 * extent_ * extent_};
+        if (type == GRX_BS_ITYPE_DERIV1_DIR)
+            return {extent_ / full_turn, linear_resolution() * extent_ / full_turn};
+        return {};
     }
 
     void measure() {
         holds_ = true;
         merit_ = 0.0;
         for (const auto &[condition, part] : rows_) {
-            const fit_row row = row_of(*condition, part);
-            holds_ = holds_ && std::abs(row.residual) < row.tolerance;
-            merit_ += row.residual * row.residual;
+            const row_measure measure = measure_of(condition->type);
+            const double residual = measure.scale * miss_of(*condition, part).value;
+            holds_ = holds_ && std::abs(residual) < measure.tolerance;
+            merit_ += residual * residual;
         }
     }
 
@@ -118,12 +91,12 @@ private:
         dense_vector residuals(row_count);
         for (int index = 0; index < row_count; ++index) {
             const auto [condition, part] = rows_[index];
-            const fit_row row = row_of(*condition, part);
+            const condition_miss miss = miss_of(*condition, part);
             const basis_values shares = curve.shares_at(condition->parameter, GRX_DS_LOWER, 2);
-            residuals[index] = row.residual;
+            const double scale = measure_of(condition->type).scale;
+            residuals[index] = scale * miss.value;
             for (int i = 0; i < shares.count; ++i) {
-                const vector2 slope = shares.at(0, i) * row.slopes[0] + shares.at(1, i) * row.slopes[1] +
-                                      shares.at(2, i) * row.slopes[2];
+                const vector2 slope = scale * shares.slope_by(i, miss.slopes);
                 if (!slope.is_finite())
                     return false;
                 if (const int column = columns_[shares.first + i]; column != no_column) {
@@ -161,6 +134,40 @@ private:
 };
 
 } // namespace
+
+condition_miss miss_of_condition(bs_interp_type type, vector2 target, const std::array<vector2, 3> &at,
+                                 int row) {
+    const vector2 first = at[1], second = at[2];
+    const double speed = first.length();
+    // Turned anticlockwise, so that a dot product with it is a cross product.
+    const auto left_of = [](vector2 v) { return vector2{-v.y, v.x}; };
+
+    condition_miss miss;
+    switch (type) {
+    case GRX_BS_ITYPE_CURVATURE: {
+        const double cube = speed * speed * speed;
+        const double curvature = cross(first, second) / cube;
+        miss.value = curvature - target.x;
+        miss.slopes[1] = -(left_of(second) / cube + 3.0 * curvature / (speed * speed) * first);
+        miss.slopes[2] = left_of(first) / cube;
+        break;
+    }
+    case GRX_BS_ITYPE_DERIV1_DIR:
+        miss.value = speed > 0.0 ? std::atan2(cross(target, first), dot(target, first)) : NAN;
+        miss.slopes[1] = left_of(first) / (speed * speed);
+        break;
+    case GRX_BS_ITYPE_DERIV1_LEN:
+        miss.value = speed - target.x;
+        miss.slopes[1] = first / speed;
+        break;
+    default: {
+        const int order = type == GRX_BS_ITYPE_DERIV2 ? 2 : type == GRX_BS_ITYPE_DERIV1;
+        miss.slopes[order] = row == 0 ? vector2{1.0, 0.0} : vector2{0.0, 1.0};
+        miss.value = dot(at[order] - target, miss.slopes[order]);
+    }
+    }
+    return miss;
+}
 
 int interpolation_balance(std::span<const control_point_role> roles,
                           std::span<interpolation_condition> conditions) {

@@ -5,6 +5,8 @@
 #include "engine/base/spline_codes.h"
 #include "engine/curves/bspline_curve.h"
 
+#include <array>
+
 namespace sketch_solver {
 
 struct interpolation_condition {
@@ -28,6 +30,18 @@ constexpr int interpolation_condition_rows(int type) {
         return 0;
     return type <= GRX_BS_ITYPE_DERIV2 ? 2 : 1;
 }
+
+/// One of the numbers that a condition makes zero, and how it changes with the curve's point and its first
+/// two derivatives there.
+struct condition_miss {
+    double value = 0.0;
+    std::array<vector2, 3> slopes{};
+};
+
+/// `at` holds that point and the derivatives, `row` counts from 0. A direction is missed by an angle; where
+/// the curve has none, the answer is no number.
+condition_miss miss_of_condition(bs_interp_type type, vector2 target, const std::array<vector2, 3> &at,
+                                 int row);
 
 /// Answers the freedoms that the conditions leave, and writes their statuses. While there are too few, those
 /// of the lowest weight below 1 are removed; if that does not help, all are over-defined.

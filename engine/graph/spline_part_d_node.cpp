@@ -5,26 +5,42 @@
 #include <cmath>
 
 namespace sketch_solver {
+namespace {
 
-vector2 spline_part_d_node::miss() const {
-    const curve_values at = first_end_node()->shape->evaluate(parameter);
-    const double speed = at.first.length();
-    switch (type) {
-    case GRX_SPLINE_DERIV1:
-        return at.first - target;
-    case GRX_SPLINE_DERIV2:
-        return at.second - target;
-    case GRX_SPLINE_DERIV1_DIR:
-        return {speed > 0.0 ? std::atan2(cross(target, at.first), dot(target, at.first)) : NAN, 0.0};
-    case GRX_SPLINE_DERIV1_LEN:
-        return {speed - target.x, 0.0};
+dimension_type_code part_type_of(bs_interp_type condition) {
+    switch (condition) {
+    case GRX_BS_ITYPE_DERIV1:
+        return GRX_SPLINE_DERIV1;
+    case GRX_BS_ITYPE_DERIV2:
+        return GRX_SPLINE_DERIV2;
+    case GRX_BS_ITYPE_DERIV1_DIR:
+        return GRX_SPLINE_DERIV1_DIR;
+    case GRX_BS_ITYPE_DERIV1_LEN:
+        return GRX_SPLINE_DERIV1_LEN;
     default:
-        return {cross(at.first, at.second) / (speed * speed * speed) - target.x, 0.0};
+        return GRX_SPLINE_CURVATURE;
     }
 }
 
+} // namespace
+
+spline_part_d_node::spline_part_d_node(g_node &spline, g_node &datum, const interpolation_condition &asked,
+                                       node_list &owner)
+    : d_node(spline, datum, &owner, part_type_of(asked.type)), condition(asked.type),
+      parameter(asked.parameter), target(asked.target) {}
+
+condition_miss spline_part_d_node::miss(int row) const {
+    const curve_values at = first_end_node()->shape->evaluate(parameter);
+    return miss_of_condition(condition, target, {at.point, at.first, at.second}, row);
+}
+
 bool spline_part_d_node::is_met() const {
-    return miss().length() < (type == GRX_SPLINE_DERIV1_DIR ? angular_resolution() : linear_resolution());
+    const double tolerance =
+        condition == GRX_BS_ITYPE_DERIV1_DIR ? angular_resolution() : linear_resolution();
+    for (int row = 0; row < freedoms_taken; ++row)
+        if (!(std::abs(miss(row).value) < tolerance))
+            return false;
+    return true;
 }
 
 } // namespace sketch_solver

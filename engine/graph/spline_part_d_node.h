@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/curves/bspline_fit.h"
 #include "engine/graph/d_node.h"
 
 namespace sketch_solver {
@@ -15,16 +16,14 @@ constexpr bool is_spline_part(dimension_type_code type) {
 /// which the condition is given, and so tells every walk that the spline is not free to turn.
 class spline_part_d_node final : public d_node {
 public:
-    spline_part_d_node(g_node &spline, g_node &datum, dimension_type_code part_type, double at,
-                       node_list &owner)
-        : d_node(spline, datum, &owner, part_type), parameter(at) {}
+    /// `asked` is no point.
+    spline_part_d_node(g_node &spline, g_node &datum, const interpolation_condition &asked, node_list &owner);
 
+    const bs_interp_type condition;
     const double parameter;
-    /// A speed or a curvature stands in x. A direction may have any length but zero.
     vector2 target;
 
-    /// The curve less the target; in x for the types with one row, of which a direction answers an angle.
-    vector2 miss() const;
+    condition_miss miss(int row) const;
     bool is_met() const;
 
     /// There are no sides to record.

@@ -38,21 +38,6 @@ g_node &make_spline_point(g_node &taken, graph_contents &graph) {
     return stand_in;
 }
 
-dimension_type_code part_type_of(bs_interp_type type) {
-    switch (type) {
-    case GRX_BS_ITYPE_DERIV1:
-        return GRX_SPLINE_DERIV1;
-    case GRX_BS_ITYPE_DERIV2:
-        return GRX_SPLINE_DERIV2;
-    case GRX_BS_ITYPE_DERIV1_DIR:
-        return GRX_SPLINE_DERIV1_DIR;
-    case GRX_BS_ITYPE_DERIV1_LEN:
-        return GRX_SPLINE_DERIV1_LEN;
-    default:
-        return GRX_SPLINE_CURVATURE;
-    }
-}
-
 } // namespace
 
 bool spline_g_node::will_follow() const {
@@ -104,11 +89,8 @@ void spline_g_node::make_parts(graph_contents &graph) {
             continue;
         }
         datum = datum ? datum : &make_datum_line(*shape, graph);
-        auto *part = new spline_part_d_node(*this, *datum, part_type_of(condition.type), condition.parameter,
-                                            graph.internal_d_list);
-        part->target = condition.target;
-        part->begin_evaluation();
-        condition.part = part;
+        condition.part = new spline_part_d_node(*this, *datum, condition, graph.internal_d_list);
+        condition.part->begin_evaluation();
     }
 }
 

@@ -26,11 +26,15 @@ void solve_spline::read_from_application() {
     build_curve_function();
 }
 
+double solve_spline::in_range(double t) const {
+    if (t >= limits.lower && t <= limits.upper)
+        return t;
+    return limits.bounded ? std::clamp(t, limits.lower, limits.upper)
+                          : wrap_periodic(t, limits.upper, limits.lower);
+}
+
 void solve_spline::derivatives_at(double t, discontinuity_side side, std::span<vector2> values) const {
-    if (t < limits.lower || t > limits.upper)
-        t = limits.bounded ? std::clamp(t, limits.lower, limits.upper)
-                           : wrap_periodic(t, limits.upper, limits.lower);
-    curve_.evaluate(t, side, values);
+    curve_.evaluate(in_range(t), side, values);
 }
 
 curve_values solve_spline::values_on(double parameter, discontinuity_side side) const {

@@ -18,6 +18,10 @@ public:
     const bspline_curve &curve() const { return curve_; }
     /// The raw point and derivatives at `t`, which is brought into the range first.
     void derivatives_at(double t, discontinuity_side side, std::span<vector2> values) const;
+    /// How the point at `t` and its first derivatives follow the control points.
+    basis_values shares_at(double t, int highest_order) const {
+        return curve_.shares_at(in_range(t), GRX_DS_LOWER, highest_order);
+    }
 
     curve_discontinuity discontinuity_data(int index, discontinuity_side side,
                                            bool current = true) const override;
@@ -42,6 +46,7 @@ public:
     bool same_spline(const solve_geometry &other) const override;
 
 private:
+    double in_range(double t) const;
     curve_values raw_values(double parameter) const override { return values_on(parameter, GRX_DS_LOWER); }
     curve_values values_on(double parameter, discontinuity_side side) const;
 

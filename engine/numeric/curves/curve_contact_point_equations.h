@@ -21,6 +21,7 @@ public:
     equation_kind kind() const override {
         return row_count == 1 ? equation_kind::curve_contact_point : equation_kind::curve_pair_contact_point;
     }
+    bool knows_control_points() const override { return true; }
     bool link_partners() override;
     bool is_satisfied(const dense_vector &residuals, double linear_tolerance,
                       double angular_tolerance) const override;

@@ -25,6 +25,7 @@ public:
     int assign_columns(int column) override;
     bool is_satisfied(const dense_vector &residuals, double linear_tolerance,
                       double angular_tolerance) const override;
+    bool knows_control_points() const override { return true; }
     bool can_drop() const override { return false; }
     curve_parameter *find_parameter(const g_node &curve) override;
     int implied_freedoms() const override { return shared_contact ? 2 : 0; }

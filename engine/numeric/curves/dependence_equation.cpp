@@ -4,6 +4,7 @@
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/numeric/curves/differentiated_row.h"
 #include "engine/numeric/linear/sparse_matrix.h"
 
 #include <algorithm>
@@ -33,7 +34,9 @@ bool has_rows_in(const equation &entry, const equation_list &list) {
 dependence_equation::dependence_equation(numeric_cluster &built_cluster) : cluster(built_cluster) {
     find_columns_of_curves();
     find_entries();
-    std::erase_if(effects, [](const auto &effect) { return effect.second.entries.empty(); });
+    std::erase_if(effects, [](const auto &effect) {
+        return effect.second.entries.empty() && effect.second.entries_without_splines.empty();
+    });
     for (member_record &record : cluster.members)
         for_each_free_column(record, [&](int column, int component) {
             if (const auto effect = effects.find(column); effect != effects.end())
@@ -68,11 +71,15 @@ void dependence_equation::find_entries() {
                 measuring[geometry->offset_base()].push_back(member);
 
     for (auto &[column, effect] : effects) {
-        visited_set<equation> entries;
+        visited_set<equation> entries, entries_without_splines;
         for (const int curve : effect.curves)
             for (equation *entry : measuring[cluster.dependent_curves[curve]])
-                entries.insert(entry);
+                if (!entry->knows_control_points())
+                    entries.insert(entry);
+                else if (!follows_control_points(*cluster.dependent_curves[curve]))
+                    entries_without_splines.insert(entry);
         effect.entries.assign(entries.begin(), entries.end());
+        effect.entries_without_splines.assign(entries_without_splines.begin(), entries_without_splines.end());
     }
 }
 
@@ -81,8 +88,10 @@ void dependence_equation::add_derivatives(const equation_list &list, sparse_matr
     ahead.resize(jacobian.rows());
     behind.resize(jacobian.rows());
     for (const auto &[column, effect] : effects) {
-        if (std::ranges::none_of(effect.entries,
-                                 [&](const equation *entry) { return has_rows_in(*entry, list); }))
+        const std::array all_entries{&effect.entries, &effect.entries_without_splines};
+        const auto has_rows = [&list](const equation *entry) { return has_rows_in(*entry, list); };
+        if (std::ranges::none_of(
+                all_entries, [&](const auto *entries) { return std::ranges::any_of(*entries, has_rows); }))
             continue;
         rebuild_stale(effect.curves);
         // Where the application cannot derive the curve on one side, the other side has to do.
@@ -93,11 +102,12 @@ void dependence_equation::add_derivatives(const equation_list &list, sparse_matr
             continue;
 
         const double span = has_ahead && has_behind ? 2.0 * step : step;
-        for (const equation *entry : effect.entries)
-            for (int row = entry->first_row;
-                 has_rows_in(*entry, list) && row < entry->first_row + entry->row_count; ++row)
-                if (ahead[row] != behind[row])
-                    jacobian(row, column) += (ahead[row] - behind[row]) / span;
+        for (const auto *entries : all_entries)
+            for (const equation *entry : *entries)
+                for (int row = entry->first_row; has_rows(entry) && row < entry->first_row + entry->row_count;
+                     ++row)
+                    if (ahead[row] != behind[row])
+                        jacobian(row, column) += (ahead[row] - behind[row]) / span;
     }
     rebuild_stale({});
 }
@@ -120,7 +130,20 @@ bool dependence_equation::residuals_after(const column_effect &effect, double st
     shift(effect, -step);
     stale = effect.curves;
 
-    for (equation *entry : effect.entries) {
+    usable = usable && measure(effect.entries, list, residuals);
+    if (effect.entries_without_splines.empty())
+        return usable;
+    for (const int curve : effect.curves)
+        if (follows_control_points(*cluster.dependent_curves[curve]))
+            rebuild_dependent(curve);
+    return usable && measure(effect.entries_without_splines, list, residuals);
+}
+
+/// Answers false when a row is no number.
+bool dependence_equation::measure(const std::vector<equation *> &entries, const equation_list &list,
+                                  dense_vector &residuals) {
+    bool usable = true;
+    for (equation *entry : entries) {
         if (!usable || !has_rows_in(*entry, list))
             continue;
         entry->add_residuals(residuals);

@@ -17,7 +17,7 @@ struct member_record;
 /// What all the DEPENDENCE connections of a cluster add to its system. They have no rows, but a row that
 /// measures a dependent curve also changes with the geometry that the curve is derived from. Only the
 /// application knows how, so these derivatives are taken by differences: the geometry is moved a little, and
-/// the curve is regenerated.
+/// the curve is regenerated. Most rows know for themselves how a spline follows its control points.
 class dependence_equation {
 public:
     /// The cluster's columns must be numbered.
@@ -36,6 +36,8 @@ private:
         std::vector<moved_component> components;
         std::vector<int> curves; ///< indices into the cluster's dependent curves, rising
         std::vector<equation *> entries;
+        /// Those that know the splines, but not other curves that they measure too.
+        std::vector<equation *> entries_without_splines;
     };
 
     void find_columns_of_curves();
@@ -43,6 +45,7 @@ private:
     static void shift(const column_effect &effect, double step);
     bool residuals_after(const column_effect &effect, double step, const equation_list &list,
                          dense_vector &residuals);
+    bool measure(const std::vector<equation *> &entries, const equation_list &list, dense_vector &residuals);
     bool rebuild_dependent(int curve);
     void rebuild_stale(const std::vector<int> &but);
 

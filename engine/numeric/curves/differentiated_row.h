@@ -4,13 +4,23 @@
 #include "engine/numeric/curves/row_request.h"
 #include "engine/numeric/equations/derivative_transfer.h"
 
+#include <algorithm>
 #include <array>
+#include <span>
 #include <utility>
 
 namespace sketch_solver {
 
 /// The geometry of a row with the column of its parameter, if that can move, and the bound for its steps.
 row_geometry geometry_of_row(numeric_cluster &cluster, const row_end &end, row_trust trust);
+
+/// Whether `curve` is a spline that follows its control points, or an offset of one. A row that measures it
+/// at one parameter changes with the few control points that reach there.
+bool follows_control_points(const g_node &curve);
+/// Adds these changes to a row of the Jacobian. `slopes` says how the row changes with the point and the
+/// derivatives of the spline at `t`.
+void add_control_point_slopes(const row_request &request, const g_node &curve, double t,
+                              std::span<const vector2> slopes);
 
 namespace row_detail {
 
@@ -20,6 +30,24 @@ template <int Order, class Formula, std::size_t... Index>
 auto evaluate(const Formula &formula, const row_end *ends, std::index_sequence<Index...>) {
     using number = jet<stride * sizeof...(Index), Order>;
     return number(formula(moving_geometry<number, Order>(ends[Index], stride * Index)...));
+}
+
+inline bool is_bent(const row_end &end) { return end.parameter && follows_control_points(*end.node); }
+
+template <class Formula, std::size_t... Index>
+void add_slopes_by_bending(const row_request &request, const Formula &formula, const row_end *ends,
+                           std::index_sequence<Index...>) {
+    using number = jet<bending_variables * sizeof...(Index), 1>;
+    using bending_geometry = moving_geometry<number, 0, row_variation::bending>;
+    const number row(formula(bending_geometry(ends[Index], bending_variables * Index)...));
+    for (std::size_t index = 0; index < sizeof...(Index); ++index) {
+        const auto slope = [&row, first = bending_variables * index](std::size_t i) {
+            return vector2{row.derivative(first + i), row.derivative(first + i + 1)};
+        };
+        if (is_bent(ends[index]))
+            add_control_point_slopes(request, *ends[index].node, ends[index].parameter->value,
+                                     std::array{slope(0), slope(2)});
+    }
 }
 
 template <class Number, std::size_t... Index>
@@ -55,6 +83,8 @@ void differentiate_row(const row_request &request, const row_end (&ends)[Count],
         const auto row = evaluate<1>(formula, ends, each);
         for (const row_geometry &geometry : geometries_with_gradient(request, ends, trust, row, each))
             add_record_row(*request.matrix, request.values, request.row, geometry);
+        if (std::ranges::any_of(ends, is_bent))
+            add_slopes_by_bending(request, formula, ends, each);
     } else {
         const auto row = evaluate<2>(formula, ends, each);
         const auto geometries = geometries_with_gradient(request, ends, trust, row, each);

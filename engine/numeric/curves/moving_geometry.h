@@ -17,10 +17,16 @@ struct row_end {
     const curve_parameter *parameter = nullptr;
 };
 
+/// What varies in a row.
+enum class row_variation {
+    motion, ///< the components of its geometries, in the order of `geometry_vars::derivative`
+    bending ///< a curve's point and first derivative at the parameter, while all else stands still
+};
+constexpr std::size_t bending_variables = 4;
+
 /// A geometry as a function of its components and of its curve parameter, about where it stands. It moves
-/// just as `shift_freedom` moves it. Its variables are those of `Number` from `first_variable` on, in the
-/// order of `geometry_vars::derivative`.
-template <class Number, int Order>
+/// just as `shift_freedom` moves it. Its variables are those of `Number` from `first_variable` on.
+template <class Number, int Order, row_variation Varied = row_variation::motion>
 class moving_geometry {
 public:
     using vector = jet_vector<Number>;
@@ -76,6 +82,10 @@ public:
         const Number bend = 0.5 * (slide * slide);
         vector point = vector(slide, at.first) + vector(bend, at.second) + at.point;
         vector heading = vector(slide, at.second) + at.first;
+        if constexpr (Varied == row_variation::bending) {
+            point = point + vector(Number::variable(first), Number::variable(first + 1));
+            heading = heading + vector(Number::variable(first + 2), Number::variable(first + 3));
+        }
         if constexpr (Order >= 2)
             heading = heading + vector(bend, third_derivative(base, t));
         if (base.kind == GRX_ELLIPSE) {
@@ -99,7 +109,10 @@ private:
     }
 
     Number change(int component) const {
-        return Number::variable(first + static_cast<std::size_t>(component));
+        if constexpr (Varied == row_variation::bending)
+            return Number();
+        else
+            return Number::variable(first + static_cast<std::size_t>(component));
     }
 
     vector shifted(const vector &place) const {

@@ -15,6 +15,8 @@ public:
         : with_row_requests(row, link, list, 1) {}
 
     equation_kind kind() const override { return equation_kind::parameter_link; }
+    /// The row compares parameters, wherever the curve lies.
+    ptr_stack<g_node> measured_geometries() const override { return {}; }
     bool link_partners() override;
     bool counts_in_mode(trial_pass pass) const override { return pass != trial_pass::alignments; }
 

@@ -9,24 +9,33 @@ namespace sketch_solver {
 spline_part_equation::spline_part_equation(int row, d_node &part, equation_list &list)
     : with_row_requests(row, part, list, part.freedoms_taken) {}
 
+/// By what a miss is multiplied to be a length.
+double spline_part_equation::row_scale() const {
+    return connection.type == GRX_SPLINE_DERIV1_DIR  ? angular_row_factor()
+           : connection.type == GRX_SPLINE_CURVATURE ? 0.01 * cluster.scale * cluster.scale
+                                                     : 1.0;
+}
+
 void spline_part_equation::write_row(int row, const row_request &request) const {
     const auto &part = static_cast<const spline_part_d_node &>(connection);
-    const vector2 miss = part.miss();
-    const vector2 derivative = miss + part.target;
-    differentiate_row(request, {row_end{part.first_end_node()}}, [&](const auto &spline) {
-        const auto turn = spline.turn();
-        switch (part.type) {
-        case GRX_SPLINE_DERIV1_DIR:
-            return angular_row_factor() * (miss.x + turn);
-        case GRX_SPLINE_DERIV1_LEN:
-            return decltype(turn)(miss.x);
-        case GRX_SPLINE_CURVATURE:
-            return decltype(turn)(0.01 * cluster.scale * cluster.scale * miss.x);
-        default:
-            const auto shortening = 0.5 * (turn * turn);
-            return row == 0 ? miss.x - derivative.y * turn - derivative.x * shortening
-                            : miss.y + derivative.x * turn - derivative.y * shortening;
-        }
+    const g_node &spline = *part.first_end_node();
+    condition_miss miss = part.miss(row);
+    for (vector2 &slope : miss.slopes)
+        slope = row_scale() * slope;
+    if (request.order == 1 && follows_control_points(spline)) {
+        add_control_point_slopes(request, spline, part.parameter, miss.slopes);
+        return;
+    }
+
+    // When the spline turns as a whole, its derivatives turn. An angle changes evenly with that, a length and
+    // a curvature not at all.
+    const curve_values at = spline.shape->evaluate(part.parameter);
+    const double rate = cross(at.first, miss.slopes[1]) + cross(at.second, miss.slopes[2]);
+    const double shortening =
+        row_count == 2 ? -0.5 * (dot(at.first, miss.slopes[1]) + dot(at.second, miss.slopes[2])) : 0.0;
+    differentiate_row(request, {row_end{&spline}}, [&](const auto &turned) {
+        const auto turn = turned.turn();
+        return row_scale() * miss.value + rate * turn + shortening * (turn * turn);
     });
 }
 

@@ -83,6 +83,8 @@ public:
     virtual curve_parameter *find_parameter(const g_node & /*curve*/) { return nullptr; }
     /// The geometries that the rows read, as far as one of them can be a curve.
     virtual ptr_stack<g_node> measured_geometries() const { return {}; }
+    /// Whether the first derivatives count in how a spline that the rows measure follows its control points.
+    virtual bool knows_control_points() const { return false; }
     /// The freedoms of its constraint that others take already, and for which it has no rows.
     virtual int implied_freedoms() const { return 0; }
 

@@ -142,6 +142,18 @@ TEST(the_rows, on_a_dependent_curve_have_exact_derivatives) {
                          [](cluster_stepper &stepper) { return stepper.cluster.dependences != nullptr; });
 }
 
+TEST(the_rows, on_a_spline_that_is_bent_have_exact_derivatives) {
+    for (const char *file :
+         {"splines/flexible_spline_of_places_meets_fixed_geometry",
+          "splines/flexible_spline_of_points_meets_fixed_geometry",
+          "splines/scalable_spline_of_places_meets_fixed_geometry",
+          "splines/scalable_spline_of_points_meets_fixed_geometry",
+          "splines/offset_of_a_flexible_spline_bends_it", "dependences/curve_derived_from_a_flexible_spline"})
+        expect_exact_rows_in(file, [](cluster_stepper &stepper) {
+            return std::ranges::any_of(stepper.cluster.dependent_curves, &g_node::is_spline);
+        });
+}
+
 TEST(the_rows, on_a_curve_that_grows_with_its_set_have_exact_derivatives) {
     expect_exact_rows_in("sets/bezier_sizes_its_set",
                          [](cluster_stepper &stepper) { return !stepper.cluster.dependent_curves.empty(); });
