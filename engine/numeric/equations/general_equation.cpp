@@ -164,11 +164,19 @@ void general_equation::differentiate_distance(row_geometry &first, row_geometry 
         const bool line_is_first = first.geometry_kind() == GRX_LINE;
         line_distance::add_derivatives(line_is_first ? first : second, line_is_first ? second : first, side);
     } else if (compared == quantity::parallel_lines) {
-        // The lines are taken as parallel even where the analysis has turned them a little: only then do
-        // the distances among three of them show as dependent.
-        const bool opposed = dot(first.geometry->line_direction(), second.geometry->line_direction()) < 0.0;
+        const vector2 direction = first.geometry->line_direction();
+        const double along = dot(direction, second.geometry->line_direction());
         first.derivative[COMPONENT_LINE_OFFSET] = side;
-        second.derivative[COMPONENT_LINE_OFFSET] = opposed ? side : -side;
+        if (cluster.analysing) {
+            // The lines are taken as parallel even where the analysis has turned them a little: only then do
+            // the distances among three of them show as dependent.
+            second.derivative[COMPONENT_LINE_OFFSET] = along < 0.0 ? side : -side;
+        } else {
+            const vector2 place = second.geometry->position();
+            first.derivative[COMPONENT_LINE_ANGLE] = side * line_distance::angle_derivative(first, place);
+            second.derivative[COMPONENT_LINE_OFFSET] = -side * along;
+            second.derivative[COMPONENT_LINE_ANGLE] = -side * dot(place - second.reference_point, direction);
+        }
     }
 }
 

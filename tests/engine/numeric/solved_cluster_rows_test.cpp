@@ -137,6 +137,11 @@ TEST(the_rows, of_a_foot_in_a_corner_have_exact_derivatives) {
     });
 }
 
+TEST(the_rows, of_lines_that_are_not_parallel_yet_have_exact_derivatives) {
+    expect_exact_rows_in("curves/set_rests_on_its_ellipse_and_carries_a_contact",
+                         [](cluster_stepper &) { return true; });
+}
+
 TEST(the_rows, on_a_dependent_curve_have_exact_derivatives) {
     expect_exact_rows_in("dependences/constraint_on_the_curve_moves_its_point",
                          [](cluster_stepper &stepper) { return stepper.cluster.dependences != nullptr; });
