@@ -3,6 +3,8 @@
 #include "engine/base/abort_check.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/nodes/groups/group_node.h"
+#include "engine/nodes/sets/set_node.h"
+#include "engine/numeric/cluster/anchoring.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 
 #include <algorithm>
@@ -58,11 +60,18 @@ bool try_cluster(node_graph &graph, g_node &seed, cluster_pass pass, bool analys
     return false;
 }
 
+/// In how many ways the members can move as one body.
+int rigid_motions_of(const numeric_cluster &cluster) {
+    const bool can_turn = !constraints_keep_from_turning(cluster);
+    if (cluster.referred.empty())
+        return can_turn ? 3 : 2;
+    // About a point it can turn, and along a line it can slide.
+    return cluster.referred.size() == 1 && (can_turn || cluster.referred[0].node->is_line()) ? 1 : 0;
+}
+
 /// Whether the members can move against each other, and not just as one body.
 bool has_inner_freedom(const numeric_cluster &cluster) {
-    constexpr int plane_motions = 3;
-    const int rigid_motions = cluster.referred.empty() ? plane_motions : cluster.referred.size() == 1 ? 1 : 0;
-    return cluster.unknowns > cluster.rows + rigid_motions;
+    return cluster.unknowns > cluster.rows + rigid_motions_of(cluster);
 }
 
 /// Counts the freedoms that plain connections to held geometry take.
@@ -119,6 +128,26 @@ bool is_self_contained(const numeric_cluster &cluster) {
            });
 }
 
+struct loose_cluster {
+    std::unique_ptr<numeric_cluster> cluster;
+    bool is_fit = false;
+};
+
+loose_cluster analyse_loose_cluster(g_node &seed) {
+    analysis_options options{.analyse_unsolved = current_options().analyse_unsolved};
+    auto cluster = std::make_unique<numeric_cluster>(&seed, cluster_pass::quick);
+    analysis_result result = cluster->solve(nullptr, options);
+    // Links that nearly repeat each other in the drawing often do so exactly in the solution.
+    constexpr std::size_t most_members_to_analyse = 60;
+    if (result != analysis_result::accepted && cluster->members.size() <= most_members_to_analyse) {
+        cluster = std::make_unique<numeric_cluster>(&seed, cluster_pass::thorough);
+        options.analyse_overdefined = current_options().analyse_overdefined;
+        result = cluster->solve(nullptr, options);
+    }
+    const bool is_fit = result == analysis_result::accepted && has_inner_freedom(*cluster);
+    return {std::move(cluster), is_fit};
+}
+
 } // namespace
 
 bool make_clusters_on_frame(node_graph &graph) {
@@ -153,23 +182,25 @@ bool make_clusters_on_frame(node_graph &graph) {
 bool make_loose_cluster(node_graph &graph, g_node &seed, std::unordered_set<const g_node *> &refused) {
     if (!current_options().solve_non_algebraic || !can_seed_cluster(seed) || refused.contains(&seed))
         return false;
-    analysis_options options{.analyse_unsolved = current_options().analyse_unsolved};
-    auto cluster = std::make_unique<numeric_cluster>(&seed, cluster_pass::quick);
-    analysis_result result = cluster->solve(nullptr, options);
-    // Links that nearly repeat each other in the drawing often do so exactly in the solution.
-    constexpr std::size_t most_members_to_analyse = 60;
-    if (result != analysis_result::accepted && cluster->members.size() <= most_members_to_analyse) {
-        cluster = std::make_unique<numeric_cluster>(&seed, cluster_pass::thorough);
-        options.analyse_overdefined = current_options().analyse_overdefined;
-        result = cluster->solve(nullptr, options);
+    loose_cluster found = analyse_loose_cluster(seed);
+    // Sets that only a closed form could bring to their anchors have to take these back first.
+    ptr_stack<set_node> rejoined;
+    if (!found.is_fit) {
+        for (const member_record &record : found.cluster->members) {
+            refused.insert(record.node);
+            if (set_node *set = as_set(record.node); set && set->take_back_displaced_anchors())
+                rejoined.push(set);
+        }
+        if (!rejoined.empty())
+            found = analyse_loose_cluster(*rejoined[0]);
     }
-    if (result == analysis_result::accepted && has_inner_freedom(*cluster) && !check_abort()) {
-        add_to_plan(graph, std::move(cluster));
+    if (found.is_fit && !check_abort()) {
+        add_to_plan(graph, std::move(found.cluster));
         return true;
     }
-    for (const member_record &record : cluster->members)
-        refused.insert(record.node);
-    return false;
+    for (set_node *set : rejoined)
+        set->move_to_list(&graph.unknown_list);
+    return !rejoined.empty();
 }
 
 bool make_numeric_clusters(node_graph &graph, cluster_pass pass, bool analyse) {

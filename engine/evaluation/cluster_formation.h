@@ -14,7 +14,8 @@ enum class cluster_pass;
 bool make_numeric_clusters(node_graph &graph, cluster_pass pass, bool analyse);
 
 /// Adds all that is left of the network around `seed` to the plan as one cluster, if that is sound and has a
-/// freedom to give way with. Otherwise its members join `refused`, and are not tried as seeds again.
+/// freedom to give way with. Otherwise its members join `refused`, and are not tried as seeds again. Answers
+/// whether the graph has changed.
 bool make_loose_cluster(node_graph &graph, g_node &seed, std::unordered_set<const g_node *> &refused);
 
 /// For a large sketch in which many figures without a closed form hang on geometry that has one: makes each a

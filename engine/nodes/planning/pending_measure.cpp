@@ -277,6 +277,9 @@ double local_measure_of(g_node &geometry) {
     switch (geometry.local_code) {
     case LOCAL_SPLIT_CENTRE:
     case LOCAL_SPLIT_ELLIPSE_RADII:
+    case LOCAL_SET_ONE_ANCHOR_ANGLE:
+    case LOCAL_SET_TWO_ANCHORS_ANGLE:
+    case LOCAL_SET_ONE_POINT:
         return held_at_right_angles;
     case LOCAL_SPLIT_PROXY:
         return geometry.is_circle_kind() ? link_measure(geometry) : held_at_right_angles;

@@ -51,9 +51,12 @@ public:
     void report_member_statuses();
     /// For a set that has no local solution. A member that leaves it joins its list.
     void prepare_for_clusters() {
-        replace_group_placement();
+        take_back_displaced_anchors();
         proxy_for_fixed_member();
     }
+    /// Undoes a split that only a closed form can use, since it keeps a displacement; answers whether there
+    /// was one.
+    bool take_back_displaced_anchors();
     /// False before that, and with a member that cannot be solved.
     bool can_join_cluster() const;
     /// A frozen member is free while it stands outside a free set.
@@ -115,8 +118,6 @@ protected:
     std::vector<link_end *> placing_links_;
 
 private:
-    /// Undoes a split that only a closed form could have used.
-    void replace_group_placement();
     /// An iteration cannot keep a member in its place, except by equations.
     void proxy_for_fixed_member();
 

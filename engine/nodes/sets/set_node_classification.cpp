@@ -231,7 +231,18 @@ local_solve_code set_node::classify_local_solve(g_node **out_node, ptr_stack<lin
 
 local_readiness set_node::local_solve(g_node **out_node, bool allow_centre_split) {
     local_code = classify_local_solve(out_node, nullptr, allow_centre_split);
-    return local_code == LOCAL_NONE ? READINESS_NOT_LOCAL : READINESS_READY;
+    switch (local_code) {
+    case LOCAL_NONE:
+        return READINESS_NOT_LOCAL;
+    case LOCAL_SET_ONE_ANCHOR_ANGLE:
+    case LOCAL_SET_TWO_ANCHORS_ANGLE:
+    case LOCAL_SET_ONE_POINT:
+        // Split like that, the set takes its direction from its neighbours. Those that could follow it
+        // instead have to go first.
+        return READINESS_FAR_WAITING;
+    default:
+        return READINESS_READY;
+    }
 }
 
 } // namespace sketch_solver

@@ -232,15 +232,16 @@ bool set_node::can_join_cluster() const {
                                 [](const link_end *end) { return end->dimension()->within_one_set(); });
 }
 
-void set_node::replace_group_placement() {
+bool set_node::take_back_displaced_anchors() {
     for (const link_end *end : constraining_links()) {
         d_node &connection = *end->dimension();
         if (connection.within_one_set() && connection.type == GRX_DISPLACEMENT) {
             static_cast<computed_d_node &>(connection).owner_group->replace_group();
             note_changed_members();
-            return;
+            return true;
         }
     }
+    return false;
 }
 
 void set_node::proxy_for_fixed_member() {

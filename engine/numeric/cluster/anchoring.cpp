@@ -160,6 +160,14 @@ bool equations_name_geometry(const numeric_cluster &cluster) {
     });
 }
 
+bool constraints_keep_from_turning(const numeric_cluster &cluster) {
+    return std::ranges::any_of(cluster.constraints, [](const constraint_record &record) {
+        const d_node *dimension = record.connection->as_d_node();
+        return dimension && (dimension->type == GRX_DISPLACEMENT ||
+                             dimension->distance_direction().kind == GRX_FIXED_DIRECTION);
+    });
+}
+
 void anchor_rigid_motion(numeric_cluster &cluster) {
     if (!cluster.referred.empty() || equations_name_geometry(cluster) || cluster.is_local())
         return;
@@ -170,6 +178,8 @@ void anchor_rigid_motion(numeric_cluster &cluster) {
         anchor(*placed, COMPONENT_X);
         anchor(*placed, COMPONENT_Y);
     }
+    if (constraints_keep_from_turning(cluster))
+        return;
     const auto directed = std::ranges::find_if(cluster.members, [](const member_record &record) {
         return record.roles.rotation != no_component && !record.node->is_offset();
     });

@@ -9,6 +9,9 @@ namespace sketch_solver {
 
 class numeric_cluster;
 
+/// A constraint holds a direction in the plane, so that turning all members together would break it.
+bool constraints_keep_from_turning(const numeric_cluster &cluster);
+
 /// When the cluster refers to nothing known, holds the first position and the first direction among its
 /// members. A local cluster is left free.
 void anchor_rigid_motion(numeric_cluster &cluster);

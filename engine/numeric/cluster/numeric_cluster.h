@@ -216,7 +216,9 @@ public:
     double scale_with_origin = 0.0; ///< the same with (0, 0) in the box: bounds the rounding errors
     vector2 centre{};
 
-    bool analysing = false;             ///< the equations are those of the analysis
+    bool analysing = false; ///< the equations are those of the analysis
+    /// The derivatives are for a step. The rank is judged as if the lines that are to be parallel were so.
+    bool stepping = false;
     bool moved = false;                 ///< the last iteration has moved a member
     bool drag = false;                  ///< the drag constraint is among the constraints
     bool has_real_geometry = false;     ///< not only values and hubs

@@ -1,6 +1,7 @@
 #include "engine/numeric/cluster/rigid_motion_slack.h"
 
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/numeric/cluster/anchoring.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 
 #include <algorithm>
@@ -38,7 +39,8 @@ int rigid_motion_count(const numeric_cluster &cluster) {
             }
         }
     }
-    const int motions = std::min(positions + std::min(rotations, 1), plane_motions);
+    const int most_motions = constraints_keep_from_turning(cluster) ? plane_motions - 1 : plane_motions;
+    const int motions = std::min(positions + std::min(rotations, 1), most_motions);
     return is_one_class ? motions - 1 : motions;
 }
 

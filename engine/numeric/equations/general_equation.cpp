@@ -167,7 +167,7 @@ void general_equation::differentiate_distance(row_geometry &first, row_geometry 
         const vector2 direction = first.geometry->line_direction();
         const double along = dot(direction, second.geometry->line_direction());
         first.derivative[COMPONENT_LINE_OFFSET] = side;
-        if (cluster.analysing) {
+        if (!cluster.stepping) {
             // The lines are taken as parallel even where the analysis has turned them a little: only then do
             // the distances among three of them show as dependent.
             second.derivative[COMPONENT_LINE_OFFSET] = along < 0.0 ? side : -side;

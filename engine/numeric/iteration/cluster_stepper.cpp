@@ -1,5 +1,6 @@
 #include "engine/numeric/iteration/cluster_stepper.h"
 
+#include "engine/base/current.h"
 #include "engine/base/evaluation_mode.h"
 #include "engine/base/resolution_context.h"
 #include "engine/nodes/g_node/g_node.h"
@@ -98,7 +99,7 @@ void cluster_stepper::begin_iteration() {
 void cluster_stepper::linearise() {
     if (ask_all(cluster, [](equation &member) { return member.snap_parameters(); }))
         merit();
-    fill_jacobian();
+    fill_step_jacobian();
 }
 
 step_outcome cluster_stepper::take_whole_step(step_options options) {
@@ -122,6 +123,11 @@ void cluster_stepper::fill_jacobian() {
     for_each_row_owner(cluster, [&](equation &owner) { owner.add_derivatives(jacobian, step_bounds); });
     if (cluster.dependences)
         cluster.dependences->add_derivatives(cluster.equations, jacobian);
+}
+
+void cluster_stepper::fill_step_jacobian() {
+    const scoped_value for_a_step(cluster.stepping, true);
+    fill_jacobian();
 }
 
 rank_result cluster_stepper::rank_test(std::vector<bool> *row_flags, rank_options options) {
@@ -166,7 +172,7 @@ bool cluster_stepper::find_damped_step(double damping) {
 bool cluster_stepper::is_on_branch_of(const sparse_matrix &earlier) {
     // A row whose gradient turns by more than 45 degrees in one step is no longer described by it.
     constexpr double least_turn_cosine = 0.7;
-    fill_jacobian();
+    fill_step_jacobian();
     for (int row = 0; row < cluster.rows; ++row) {
         double overlap = 0.0;
         for (const auto [column, now] : jacobian.row(row))

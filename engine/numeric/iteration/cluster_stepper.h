@@ -69,7 +69,7 @@ public:
 
     /// Computes `residuals` and answers the sum of their squares, which also becomes `last_merit`.
     double merit();
-    /// Computes `jacobian` and `step_bounds`.
+    /// Computes `jacobian`, as the rank is judged by it, and `step_bounds`.
     void fill_jacobian();
     /// Fills the Jacobian and finds its rank.
     rank_result rank_test(std::vector<bool> *row_flags = nullptr, rank_options options = {});
@@ -127,6 +127,7 @@ private:
     /// left of it.
     bool step_check();
     void after_step(bool step_taken, step_options options);
+    void fill_step_jacobian();
     void move_by(const dense_vector &increments);
     void refresh_equations();
     bool any_changed();

@@ -36,7 +36,7 @@ void expect_exact_jacobian(cluster_stepper &stepper) {
     numeric_cluster &cluster = stepper.cluster;
     start_values start;
     start.save(cluster);
-    stepper.fill_jacobian();
+    stepper.linearise();
     const auto residuals_after = [&](int column, double step) {
         stepper.step.zero();
         stepper.step[column] = step;
