@@ -1,12 +1,19 @@
 // Figures that are offsets of each other by one shared distance.
 
 #include "engine/base/resolution_context.h"
+#include "engine/nodes/curves/offset_family.h"
+#include "engine/rules/connections/connection_contacts.h"
 #include "engine/rules/shared_distances/shared_distance_figures.h"
 
 #include <cassert>
 #include <cmath>
 
 namespace sketch_solver {
+
+/// From the centre of the circle to where it touches the other geometry.
+static double reach_of(const link_end &tangency) {
+    return (far_contact_point(get_connection_key(tangency)) - place_of(*tangency.owner_node())).length();
+}
 
 bool offsets_keep_tangency(const link_end &one, const link_end &other) {
     const g_node &circle = *one.owner_node(), &offset = *other.owner_node();
@@ -18,7 +25,9 @@ bool offsets_keep_tangency(const link_end &one, const link_end &other) {
         return dot(contact_direction(one), contact_direction(other)) > 0.0 &&
                growth * (std::abs(height_over(other_rail, place_of(circle))) - height) > 0.0;
     }
-    // not handled yet: a curve and its offset
+    if (rail.is_ellipse_like())
+        return dot(contact_direction(one), contact_direction(other)) > 0.0 &&
+               growth * (reach_of(other) - reach_of(one)) > 0.0;
     if (!rail.is_circle_kind() || rail.same_position_label(circle))
         return false;
     const touching_way way = way_of_touching(circle, rail);
@@ -37,9 +46,13 @@ bool touches_vanished_circle(const link_end &tangency) {
 
 /// The one to go, then the one to stay.
 std::pair<link_end *, link_end *> choose_redundant_connection(link_end &first, link_end &second) {
+    const auto is_better_to_keep = [](const link_end &one, const link_end &than) {
+        return (than.far_node()->is_offset() && !one.far_node()->is_offset()) ||
+               (current_options().allow_zero_radius && touches_vanished_circle(than) &&
+                !touches_vanished_circle(one));
+    };
     const bool first_goes = second.dimension()->is_out_of_play() ||
-                            (current_options().allow_zero_radius && !first.dimension()->is_out_of_play() &&
-                             touches_vanished_circle(first) && !touches_vanished_circle(second));
+                            (!first.dimension()->is_out_of_play() && is_better_to_keep(second, first));
     return first_goes ? std::pair(&first, &second) : std::pair(&second, &first);
 }
 
@@ -50,7 +63,8 @@ void prune_offset_tangencies(d_node &ring, connection_set &pruned) {
     const neighbours of_second(second, GRX_TANGENT);
     for (const auto [rail, touch] : neighbours(first, GRX_TANGENT))
         for (const auto [other_rail, other_touch] : of_second) {
-            if (rail.same_set(other_rail) || !rail.same_class_for_kind(other_rail))
+            if (rail.same_set(other_rail) ||
+                !(rail.same_class_for_kind(other_rail) || same_offset_base(rail, other_rail)))
                 continue;
             const link_end *gap =
                 find_link_between_groups(rail, other_rail, link_scope::enabled, [&](const d_node &d) {
@@ -60,7 +74,8 @@ void prune_offset_tangencies(d_node &ring, connection_set &pruned) {
                 continue;
             // Without the duplicates, which may not be facts for the figures that follow.
             const auto [going, staying] = choose_redundant_connection(touch, other_touch);
-            if (staying->is_enabled() && going->is_enabled() && going->dimension()->retire(PRUNED))
+            if (staying->is_enabled() && going->is_enabled() &&
+                !going->dimension()->has_flag(D_PARAMETER_NODES) && going->dimension()->retire(PRUNED))
                 pruned.insert(going->dimension());
         }
 }

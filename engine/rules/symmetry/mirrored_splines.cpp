@@ -3,12 +3,22 @@
 #include "engine/base/solving_context.h"
 #include "engine/graph/p_node.h"
 #include "engine/nodes/curves/spline_g_node.h"
-#include "engine/rules/connections/link_searches.h"
+#include "engine/placement/geometry/geometry_tests.h"
+#include "engine/rules/connections/connection_contacts.h"
+#include "engine/rules/symmetry/mirror_searches.h"
 
 #include <cmath>
 
 namespace sketch_solver {
 namespace {
+
+/// Whether each parameter names a place of the one and its image on the other.
+bool share_parameters(const symmetry &splines) {
+    const solve_geometry &first = *splines.first.shape, &second = *splines.second.shape;
+    return splines.first.is_spline() && first.same_spline(second) &&
+           (have_like_control_points(splines.first, splines.second) ||
+            dot(mirror_in_line(first.direction(), *splines.axis.shape), second.direction()) > 0.0);
+}
 
 /// The parameter at which `link` holds its connection on the spline; empty when that can slide.
 std::optional<double> held_parameter(const g_node &spline, const link_end &link) {
@@ -22,6 +32,38 @@ bool is_held_at(g_node &geometry, const g_node &spline, dimension_type_code type
             if (std::abs(*held - t) <= spline.shape->parameter_tolerance())
                 return true;
     return false;
+}
+
+/// For a connection at each of two splines that are images: whether they meet these at images of one place.
+bool meet_at_images(const link_end &one, const link_end &other) {
+    const g_node &spline = *one.owner_node();
+    const std::optional<double> t = held_parameter(spline, one),
+                                image_t = held_parameter(*other.owner_node(), other);
+    if (t && image_t)
+        return std::abs(*t - *image_t) <= spline.shape->parameter_tolerance();
+    return one.connection()->type == GRX_COINCIDENT ||
+           contact_within_window(get_connection_key(other), get_connection_key(one));
+}
+
+/// Of a contact and its image, retires the one that says less.
+void prune_image_of_contact(const mirror_map &mirrors, const symmetry &splines, link_end &contact) {
+    const dimension_type_code type = contact.connection()->type;
+    g_node &geometry = *contact.far_node();
+    if ((type != GRX_COINCIDENT && type != GRX_TANGENT) || contact.dimension()->is_identity_link() ||
+        splines.first.as_spline()->has_defining_node(geometry, true))
+        return;
+    const mirror_image image = mirrors.image_of(geometry, splines.axis);
+    if (!image)
+        return;
+    for (const auto [curve, link] : neighbours(*image.node, type)) {
+        link_end &other = *link.partner_end();
+        if (!curve.same_set(splines.second) || !meet_at_images(contact, other))
+            continue;
+        const bool only_other_is_held = other.dimension()->has_flag(D_PARAMETER_NODES) &&
+                                        !contact.dimension()->has_flag(D_PARAMETER_NODES);
+        retire_if_implied(only_other_is_held ? contact : other,
+                          {splines, image, only_other_is_held ? other : contact});
+    }
 }
 
 void prune_symmetries_of(const neighbours &touching, const mirror_map &mirrors, const symmetry &splines) {
@@ -80,9 +122,11 @@ void prune_mirrored_spline_contacts(mirror_map &mirrors) {
     if (current_solving_context().spline_count < 2)
         return;
     mirrors.for_each([&](const symmetry &splines) {
-        if (have_like_control_points(splines.first, splines.second)) {
+        if (share_parameters(splines)) {
             prune_symmetries_of(points_on(splines.first), mirrors, splines);
             prune_symmetries_of(tangent_lines(splines.first), mirrors, splines);
+            for (link_end *contact : outside_links(splines.first))
+                prune_image_of_contact(mirrors, splines, *contact);
         }
         return false;
     });

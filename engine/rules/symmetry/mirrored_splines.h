@@ -16,7 +16,8 @@ bool symmetric_spline_points(mirror_map &mirrors, const symmetry &splines);
 /// Of the flat ends that mirrored splines both ask for, keeps one.
 void prune_mirrored_splines(mirror_map &mirrors);
 
-/// Points or lines that are held at one parameter of mirrored splines need no symmetry of their own.
+/// Points or lines that are held at one parameter of mirrored splines need no symmetry of their own. Of other
+/// mirrored points, lines and curves one half need not touch its spline.
 void prune_mirrored_spline_contacts(mirror_map &mirrors);
 
 } // namespace sketch_solver
