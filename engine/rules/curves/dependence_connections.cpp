@@ -1,11 +1,14 @@
 #include "engine/rules/curves/dependence_connections.h"
 
+#include "engine/base/resolution_context.h"
+#include "engine/curves/curve_handle.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/p_node.h"
 #include "engine/graph/symmetry_queries.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/curves/spline_g_node.h"
+#include "engine/placement/geometry/closest_points.h"
 #include "engine/rules/symmetry/mirrored_splines.h"
 
 #include <algorithm>
@@ -51,15 +54,31 @@ void settle_symmetry(const hub_node &hub) {
         settle(*spoke, holds);
 }
 
+/// Whether the connection between the two ends of the dependence holds by the way in which the curve is
+/// derived.
+bool holds_as_derived(const d_node &connection, const d_node &dependence) {
+    g_node &curve = *dependence.first_end_node(), &defining = *dependence.second_end_node();
+    if (connection.type != GRX_COINCIDENT || !defining.is_point() ||
+        connection.other_end_node(&curve) == &defining)
+        return connection.check_satisfied();
+    // Another geometry that has become one with the defining one may still be drawn elsewhere.
+    const curve_handle *help = connection.access->help_handle(*curve.shape);
+    curve_handle on_curve = help ? *help : curve_handle(*curve.shape), place(*defining.shape);
+    place.set_point(defining.shape->position());
+    return nearest_points(*curve.shape, on_curve, *defining.shape, place, on_curve, place) &&
+           (on_curve.point() - place.point()).length() < linear_resolution();
+}
+
 /// A dimension with a fixed parameter is settled through the link of that parameter.
 void settle_twins(const d_node &dependence) {
     const evaluation_mode_scope as_drawn(MODE_UNMOVED);
     for (d_node *twin : dependence.parallel_constraints()) {
-        if (twin->state == PRUNED || twin->has_flag(D_PARAMETER_NODES) || twin->has_flag(D_PARAMETER_LINKS))
+        if (twin->state == PRUNED || twin->state == REDUNDANT || twin->has_flag(D_PARAMETER_NODES) ||
+            twin->has_flag(D_PARAMETER_LINKS))
             continue;
         const p_node *parameter = twin->type == GRX_PARAMETER_LINK ? twin->parameter_nodes[0] : nullptr;
         d_node &dimension = parameter ? parameter->dimension : *twin;
-        const bool holds = twin->check_satisfied() && dimension.check_satisfied();
+        const bool holds = holds_as_derived(*twin, dependence) && holds_as_derived(dimension, dependence);
         for (d_node *settled : {twin, &dimension}) {
             settle(*settled, holds);
             if (holds)
