@@ -71,31 +71,14 @@ void prune_parallel_tangent_contact(g_node &ellipse, const antipodes &ends) {
     }
 }
 
-/// An axis through a point of contact lies across the tangent. The labels may say so already; else the first
-/// tangent of a fixed direction gives the axes theirs, and the later ones say nothing new.
+/// An axis through the contact of a tangent that is known to lie across it.
 void prune_axes_through_contacts(g_node &ellipse) {
-    std::optional<vector2> major_direction;
-    figure first;
     for (const auto [tangent, touch] : tangent_lines(ellipse)) {
         figure f{&touch};
         g_node *contact = f.crossing(&ellipse, &tangent);
         g_node *axis = f.line_through(contact, find_centre_point(ellipse));
-        if (!axis || !share_direction_class(*axis, ellipse))
-            continue;
-        link_end *implied = find_link_into_set(*contact, *axis, GRX_COINCIDENT);
-        if (axis->opposite_direction_label(tangent)) {
-            f.prune(implied);
-        } else if (const std::optional<vector2> along = fixed_direction_of_line(tangent)) {
-            const vector2 major = axis->same_direction_label(ellipse) ? along->perpendicular() : *along;
-            if (!major_direction) {
-                major_direction = major;
-                first = f;
-            } else if (std::abs(cross(major, *major_direction)) < angular_resolution() &&
-                       !first.rests_on(*implied)) {
-                f.use(first);
-                f.prune(implied);
-            }
-        }
+        if (axis && share_direction_class(*axis, ellipse) && axis->opposite_direction_label(tangent))
+            f.prune(find_link_into_set(*contact, *axis, GRX_COINCIDENT));
     }
 }
 

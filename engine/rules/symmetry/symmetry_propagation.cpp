@@ -103,24 +103,14 @@ private:
         return true;
     }
 
-    void keep_midpoint(hub_node &kept) {
-        if (kept.code == HUB_RETIRED || !settled_midpoints_.insert(&kept))
+    void keep_midpoint(hub_node &midpoint) {
+        if (midpoint.code == HUB_RETIRED)
             return;
-        if (is_bisected_by_axis(kept)) {
-            kept.retire_connections(PRUNED);
-            return;
-        }
-        for (int next = settled_midpoints_.size() - 1; next < settled_midpoints_.size(); ++next) {
-            const hub_node &midpoint = *settled_midpoints_[next];
-            for (const g_node *end :
-                 {midpoint.end_1_geometry(), midpoint.end_2_geometry(), midpoint.third_geometry()})
-                for (const symmetry &each : mirrors_.of(*end))
-                    if (hub_node *image = image_of_midpoint(midpoint, each.axis);
-                        image && settled_midpoints_.insert(image))
-                        image->retire_connections(PRUNED);
-        }
-        for (const d_node *spoke : kept.spokes)
-            reach(*spoke->first_end_node());
+        if (is_bisected_by_axis(midpoint))
+            midpoint.retire_connections(PRUNED);
+        else
+            for (const d_node *spoke : midpoint.spokes)
+                reach(*spoke->first_end_node());
     }
 
     bool is_bisected_by_axis(const hub_node &midpoint) const {
@@ -131,27 +121,11 @@ private:
         return false;
     }
 
-    hub_node *image_of_midpoint(const hub_node &midpoint, const g_node &axis) const {
-        g_node *first = mirrors_.image_of(*midpoint.end_1_geometry(), axis).node;
-        g_node *second = mirrors_.image_of(*midpoint.end_2_geometry(), axis).node;
-        g_node *middle = mirrors_.image_of(*midpoint.third_geometry(), axis).node;
-        if (!first || !second || !middle)
-            return nullptr;
-        if (is_more_crowded(*first, *second))
-            std::swap(first, second);
-        for (const auto [hub, spoke] : few_neighbours(*first, GRX_MIDPOINT_END_SPOKE))
-            if (spoke.other_node()->same_set(*second) &&
-                spoke.dimension()->hub_third_geometry()->same_set(*middle))
-                return hub.as_hub();
-        return nullptr;
-    }
-
     mirror_map &mirrors_;
     relation_images images_;
     ptr_stack<g_node> reached_; ///< one of each rigid group, in the order in which their relations are kept
     std::unordered_set<int> reached_labels_;
     ptr_stack<d_node> on_axes_;
-    visited_set<hub_node> settled_midpoints_; ///< kept or retired
 };
 
 } // namespace
