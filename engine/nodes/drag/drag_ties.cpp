@@ -49,6 +49,12 @@ vector2 point_handle_place(const solve_geometry &dragged, drag_type type) {
     return is_ahead ? dragged.position() + dragged.direction() : dragged.position();
 }
 
+void set_fix_state_for_drag(g_node &dragged, fix_state_code state) {
+    dragged.fix_state = state;
+    if (set_node *set = as_set(dragged.containing_set()))
+        set->note_changed_members();
+}
+
 drag_ties::drag_ties(g_node &dragged)
     : geometry(dragged), record(dragged.make_drag_record()), graph(*dragged.top_owner()) {}
 

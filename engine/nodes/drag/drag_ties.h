@@ -2,6 +2,7 @@
 
 #include "engine/base/vector2.h"
 #include "engine/nodes/drag/drag_record.h"
+#include "engine/nodes/g_node/fix_state.h"
 
 #include <memory>
 
@@ -14,6 +15,9 @@ class solve_geometry;
 /// The position of the geometry. For a line that is shifted or pivots, one unit along it from there; for
 /// a free-form curve, a point well inside it.
 vector2 point_handle_place(const solve_geometry &dragged, drag_type type);
+
+/// Fixes a geometry for the drag, or frees it again. Its set counts its fixed members.
+void set_fix_state_for_drag(g_node &dragged, fix_state_code state);
 
 /// Makes and finds the handles of one dragged geometry, and the connections that tie it to them. The
 /// partition owns all that is made here and erases it with its plan.

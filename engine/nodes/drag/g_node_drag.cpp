@@ -29,7 +29,7 @@ void hold_set(drag_ties &ties) {
             ties.tie_to_direction_handle(true);
         ties.add_drag_constraint(ties.position_source());
     } else {
-        ties.geometry.fix_state = FIX_FIXED;
+        set_fix_state_for_drag(ties.geometry, FIX_FIXED);
     }
 }
 
@@ -46,7 +46,7 @@ void hold_for_motion(drag_ties &ties) {
         if (geometry.containing_set())
             ties.tie_to_point_handle();
         else
-            geometry.fix_state = FIX_FIXED;
+            set_fix_state_for_drag(geometry, FIX_FIXED);
         break;
     case GRX_LINE:
         if (type == GRX_DT_TRANSLATION) {
@@ -55,12 +55,12 @@ void hold_for_motion(drag_ties &ties) {
         } else if (geometry.containing_set()) {
             ties.tie_to_line_handle();
         } else {
-            geometry.fix_state = FIX_FIXED;
+            set_fix_state_for_drag(geometry, FIX_FIXED);
         }
         break;
     case GRX_CIRCLE:
         if (type == GRX_DT_GENERAL_AND_RADIUS && !geometry.containing_set())
-            geometry.fix_state = FIX_FIXED;
+            set_fix_state_for_drag(geometry, FIX_FIXED);
         else
             ties.tie_to_point_handle();
         break;
@@ -76,7 +76,7 @@ void hold_for_motion(drag_ties &ties) {
         if (type == GRX_DT_TRANSLATION)
             ties.tie_to_point_handle();
         else
-            geometry.fix_state = FIX_FIXED;
+            set_fix_state_for_drag(geometry, FIX_FIXED);
         break;
     default:
         break;
@@ -212,7 +212,7 @@ void g_node::prepare_drag() {
 
 void g_node::end_drag() {
     if (record_code() == DRAG_RECORD_DRAGGED)
-        fix_state = FIX_FREE;
+        set_fix_state_for_drag(*this, FIX_FREE);
 }
 
 void g_node::spread_drag_level(int level, g_node &origin) {

@@ -20,7 +20,7 @@ public:
     drag_relaxation relax() {
         const bool was_fixed = geometry.is_plainly_fixed();
         if (was_fixed) {
-            geometry.fix_state = FIX_FREE;
+            set_fix_state_for_drag(geometry, FIX_FREE);
             if (geometry.status == RESOLVED)
                 return DRAG_NOTHING_TO_RELAX;
             refile(*geometry.rigid_body());
