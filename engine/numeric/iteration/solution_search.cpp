@@ -18,11 +18,25 @@ namespace {
 constexpr double suspicious_share = 0.05;
 constexpr double suspicious_ratio = 10.0;
 
+/// Points that show where a geometry is; of a curve also how it is turned.
+void add_positions(g_node &geometry, std::vector<vector2> &positions) {
+    const solve_geometry &shape = *geometry.shape;
+    if (geometry.has_position_kind() || geometry.is_line())
+        positions.push_back(shape.position());
+    if (geometry.is_ellipse_like()) {
+        const parameter_range range = shape.parameter_limits();
+        positions.push_back(shape.evaluate(range.lower).point);
+        positions.push_back(shape.evaluate(range.upper).point);
+    }
+    if (geometry.is_set_node())
+        for (g_node *member : geometry.member_list()->members<g_node>())
+            add_positions(*member, positions);
+}
+
 std::vector<vector2> positions_of(const numeric_cluster &cluster) {
     std::vector<vector2> positions;
     for (const member_record &record : cluster.members)
-        if (record.node->has_position_kind() || record.node->is_line())
-            positions.push_back(record.node->shape->position());
+        add_positions(*record.node, positions);
     return positions;
 }
 
