@@ -1,11 +1,13 @@
 #include "engine/graph/node.h"
 
 #include "engine/base/small_array.h"
+#include "engine/graph/sort_digest.h"
 #include "engine/graph/visit_mark.h"
 
 #include <algorithm>
 #include <cassert>
 #include <random>
+#include <vector>
 
 namespace sketch_solver {
 
@@ -34,6 +36,22 @@ void insertion_sort(member_array &members) {
     for (int sorted = 1; sorted < members.size(); ++sorted)
         for (int i = sorted; i > 0 && node_sort_compare(members[i], members[i - 1]); --i)
             std::swap(members[i], members[i - 1]);
+}
+
+void sort_with_digests(member_array &members) {
+    struct entry {
+        sort_digest digest;
+        node *member;
+    };
+    std::vector<entry> entries;
+    entries.reserve(static_cast<std::size_t>(members.size()));
+    for (node *member : members)
+        entries.push_back({sort_keys_only ? sort_digest{} : digest_of(*member), member});
+    std::ranges::stable_sort(entries, [](const entry &a, const entry &b) {
+        const int order = compare_digests(a.digest, b.digest);
+        return order != 0 ? order == 1 : node_sort_compare(a.member, b.member);
+    });
+    std::ranges::transform(entries, members.begin(), &entry::member);
 }
 
 } // namespace
@@ -149,7 +167,7 @@ void node_list::sort() {
     if (sorted.size() <= short_list)
         insertion_sort(sorted);
     else
-        std::stable_sort(sorted.begin(), sorted.end(), node_sort_compare);
+        sort_with_digests(sorted);
     for (node *member : sorted)
         member->move_to_back();
 }

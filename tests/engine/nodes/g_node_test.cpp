@@ -1,4 +1,5 @@
 #include "engine/graph/r_node.h"
+#include "engine/graph/sort_digest.h"
 #include "engine/nodes/splitting/split_copy_node.h"
 #include "tests/engine/nodes/node_fixture.h"
 
@@ -55,6 +56,30 @@ TEST_F(g_node_test, nodes_sort_by_fixing_kind_links_and_place) {
     for (g_node *member : nodes.members<g_node>())
         sorted.push_back(member);
     EXPECT_EQ(sorted, (std::vector{&fixed_line, &right, &above_left, &left, &linked, &free_line}));
+}
+
+TEST_F(g_node_test, a_digest_never_contradicts_the_node) {
+    // Some places are equal, some within a resolution of each other, and some just beyond it.
+    for (const double x : {0.0, 0.4 * linear_resolution(), 1.5 * linear_resolution(), 1.0})
+        for (const double y : {0.0, 1.5 * linear_resolution(), 1.0}) {
+            g_node &corner = point(x, y), &round = circle({x, y}, 1.0 + y), &straight = line();
+            straight.shape->rotate_current_by_angle(angular_resolution() * x / linear_resolution());
+            join(GRX_COINCIDENT, corner, straight);
+            join(GRX_TANGENT, round, straight);
+            join(GRX_DISTANCE, corner, round);
+        }
+    int decided = 0, pairs = 0;
+    for (const node_list *list : {&nodes, &connections})
+        for (const node *one : list->members())
+            for (const node *other : list->members()) {
+                const int order = compare_digests(digest_of(*one), digest_of(*other));
+                ++pairs;
+                decided += order != 0;
+                if (order != 0) {
+                    EXPECT_EQ(order, one->compare_to(*other));
+                }
+            }
+    EXPECT_GT(decided, pairs / 2);
 }
 
 TEST_F(g_node_test, erasing_takes_enabled_and_disabled_connections_along) {
