@@ -23,12 +23,25 @@ namespace {
 /// A geometry with thousands of ties is determined by its first few, if by any.
 constexpr int most_ties = 8;
 
-/// Directions are left to the labels. From a circle there is more than one distance.
+/// From a circle there is more than one distance, unless the two are drawn outside each other. Lines are left
+/// to their directions.
+bool is_plain_distance(const link_end &end) {
+    const g_node &near = *end.owner_node(), &far = *end.far_node();
+    const auto radius = [](const g_node &geometry) {
+        return geometry.is_circle_kind() ? radius_of(geometry) : 0.0;
+    };
+    if (!near.is_kind(GRX_POINT, GRX_CIRCLE) || !far.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE))
+        return false;
+    const double between = far.is_line() ? std::abs(height_over(far, place_of(near)))
+                                         : (place_of(near) - place_of(far)).length();
+    return between >= radius(near) + radius(far);
+}
+
 bool is_mirrorable(const link_end &end) {
     const d_node &connection = *end.dimension();
-    if (connection.is_shared_distance())
-        return end.owner_node()->is_point() && end.far_node()->is_kind(GRX_POINT, GRX_LINE);
-    return is_incidence_type(connection.type) && help_sides_settled(connection);
+    return connection.is_shared_distance()
+               ? is_plain_distance(end)
+               : is_incidence_type(connection.type) && help_sides_settled(connection);
 }
 
 /// A connection of a geometry, or of the centre of a circle, to something whose image is known.
@@ -189,6 +202,8 @@ private:
                 continue;
             tie.image_link =
                 image->first_end_node()->same_set(*near) ? image->first_end : image->second_end();
+            if (!is_mirrorable(*tie.image_link))
+                continue;
             mirrored.push_back(tie);
         }
         return mirrored;

@@ -104,7 +104,7 @@ private:
     }
 
     void keep_midpoint(hub_node &midpoint) {
-        if (midpoint.code == HUB_RETIRED)
+        if (midpoint.code == HUB_RETIRED || !seen_midpoints_.insert(&midpoint))
             return;
         if (is_bisected_by_axis(midpoint))
             midpoint.retire_connections(PRUNED);
@@ -126,6 +126,7 @@ private:
     ptr_stack<g_node> reached_; ///< one of each rigid group, in the order in which their relations are kept
     std::unordered_set<int> reached_labels_;
     ptr_stack<d_node> on_axes_;
+    visited_set<hub_node> seen_midpoints_;
 };
 
 } // namespace
