@@ -46,26 +46,38 @@ drag_focus::drag_focus(const node_graph &partition) {
             moving.insert(geometry);
 
     visited_set<connector> connections;
-    for (int next = 0; next < moving.size(); ++next) {
-        add_connections(*moving[next], connections);
-        add_marked_neighbours(*moving[next], moving);
-        moving.insert(moving[next]->offset_parent());
-        for (g_node *offset : moving[next]->offsets)
-            moving.insert(offset);
-        // A group tells its members that they are solved, even when it has nothing to do.
-        if (g_node *group = moving[next]->group)
-            moving.insert(group);
-        if (const node_list *members = moving[next]->member_list())
-            for (g_node *member : members->members<g_node>())
-                moving.insert(member);
-    }
+    int next = 0;
+    const auto spread = [&] {
+        for (; next < moving.size(); ++next) {
+            add_connections(*moving[next], connections);
+            add_marked_neighbours(*moving[next], moving);
+            moving.insert(moving[next]->offset_parent());
+            for (g_node *offset : moving[next]->offsets)
+                moving.insert(offset);
+            // A group tells its members that they are solved, even when it has nothing to do.
+            if (g_node *group = moving[next]->group)
+                moving.insert(group);
+            if (const node_list *members = moving[next]->member_list())
+                for (g_node *member : members->members<g_node>())
+                    moving.insert(member);
+        }
+    };
+    spread();
 
     // Every stage makes the images that it restarts idle, and only their owner group makes them busy again.
+    // That moves along what hangs on their sources, unless it is known to be solved later.
     const auto is_moving = [&moving](const g_node *image) { return moving.contains(image); };
-    for (g_node *geometry : partition.resolved_list.members<g_node>())
-        if (geometry->is_owner_group() &&
-            std::ranges::any_of(static_cast<owner_group_node *>(geometry)->images(), is_moving))
-            moving.insert(geometry);
+    for (g_node *geometry : partition.resolved_list.members<g_node>()) {
+        if (!geometry->is_owner_group() ||
+            std::ranges::none_of(static_cast<owner_group_node *>(geometry)->images(), is_moving))
+            continue;
+        moving.insert(geometry);
+        for (g_node *image : static_cast<owner_group_node *>(geometry)->images())
+            for (const link_end *end : image->companion_node()->links.all())
+                if (end->partner_end() && end->far_node()->owner() == &partition.resolved_list)
+                    moving.insert(end->far_node());
+    }
+    spread();
 
     const auto choose = [this](const node_list &list, const visit_mark &in_focus) {
         std::vector<node *> &chosen = members_[&list];

@@ -5,6 +5,7 @@
 #include "engine/graph/r_node.h"
 #include "engine/nodes/drag/drag_ties.h"
 #include "engine/nodes/planning/refiling.h"
+#include "engine/placement/geometry/geometry_moves.h"
 
 namespace sketch_solver {
 namespace {
@@ -281,7 +282,12 @@ private:
 drag_relaxation g_node::relax_drag(bool is_first, node_list &waiting) {
     if (record_code() != DRAG_RECORD_DRAGGED)
         return DRAG_NOTHING_TO_RELAX;
-    return drag_relaxer(*this, is_first, waiting).relax();
+    const g_node *known_handle = record_node();
+    const drag_relaxation answer = drag_relaxer(*this, is_first, waiting).relax();
+    // Where it stands now, a new handle would make what holds the geometry there look implied.
+    if (g_node *handle = record_node(); handle && handle != known_handle)
+        nudge_geometry(*handle->shape, 1.0, 1.0);
+    return answer;
 }
 
 } // namespace sketch_solver

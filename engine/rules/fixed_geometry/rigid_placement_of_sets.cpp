@@ -5,6 +5,14 @@
 #include "engine/rules/fixed_geometry/rigid_placement.h"
 
 namespace sketch_solver {
+namespace {
+
+/// What is known of a member once its set is. While the size is open, the places of the members are too.
+int known_with(const g_node &set, const g_node &member) {
+    return set.kind() == GRX_SET ? KNOWN_IDENTITY : member.is_line() ? KNOWN_DIRECTION : 0;
+}
+
+} // namespace
 
 /// The set that the geometry can only move with; null when it moves alone, as does the only member of a rigid
 /// set that has connections.
@@ -25,7 +33,7 @@ void rigid_placement::place_from_set(g_node &set) {
     set.number = KNOWN_IDENTITY;
     for (g_node *member : set.member_list()->members<g_node>()) {
         touch(*member);
-        member->number = KNOWN_IDENTITY;
+        member->number = known_with(set, *member);
         budget_ += ends_for_each_link * member->links.active();
     }
     for (g_node *member : set.member_list()->members<g_node>())
@@ -95,10 +103,12 @@ void rigid_placement::place_set(g_node &set) {
         return;
 
     for (g_node *member : members.members<g_node>())
-        member->number = KNOWN_IDENTITY;
+        member->number |= known_with(set, *member);
     findings found;
     for (link_end *end : links) {
         d_node &connection = *end->dimension();
+        if (set.kind() == GRX_SCALABLE_SET && !connection.is_angular_type())
+            continue;
         if (!connection.is_identity_link())
             test_connection(*end, found);
         else if (is_fully_known(*end->far_node()) && !used_.contains(&connection))
