@@ -400,11 +400,15 @@ row_space sketch_equations::span_of_jacobian(const configuration &at) const {
     return span;
 }
 
+std::pair<int, int> sketch_equations::columns_of(std::size_t geometry_index) const {
+    const int first = first_column_[geometry_index];
+    return {first, first == no_column ? first : first + unknowns_of(drawn_[geometry_index])};
+}
+
 double sketch_equations::looseness(const row_space &span, std::size_t geometry_index) const {
-    const int column = first_column_[geometry_index];
     double largest = 0.0;
-    for (int unknown = 0; column != no_column && unknown < unknowns_of(drawn_[geometry_index]); ++unknown)
-        largest = std::max(largest, span.share_in_null_space(column + unknown));
+    for (auto [column, end] = columns_of(geometry_index); column < end; ++column)
+        largest = std::max(largest, span.share_in_null_space(column));
     return largest;
 }
 

@@ -47,6 +47,8 @@ public:
 
     const configuration &drawn() const { return drawn_; }
     int unknown_count() const { return unknown_count_; }
+    /// The first column of a geometry and the one after its last; none of fixed geometry.
+    std::pair<int, int> columns_of(std::size_t geometry_index) const;
 
     /// The gradients of one dimension's equations at the drawing; it need not have been added.
     std::vector<matrix_row> gradients(const dimension &stated) const;

@@ -9,7 +9,9 @@ namespace sketch_solver::test {
 double largest_move(const configuration &from, const configuration &to);
 
 /// The solutions around one solution. The null space alone cannot tell a freedom from a double root, nor see
-/// the freedom of what stands at the end of its travel; solving again from shaken starts can.
+/// the freedom of what stands at the end of its travel; solving again from shaken starts can. Roots within
+/// roots leave errors as large as a shake, and a freedom that starts as a high power shows only farther away:
+/// what is called loose or determined is also followed along its way.
 class neighbourhood {
 public:
     neighbourhood(const sketch_equations &equations, const configuration &solution);
@@ -20,8 +22,12 @@ public:
     bool is_regular() const { return is_one_branch_ && !has_double_root_; }
     /// No equation repeats others.
     bool is_independent() const { return is_regular() && is_independent_; }
-    bool is_loose(std::size_t i) const { return looseness_[i] > 0.01 && moves_[i] > 0.02 * shake_width; }
-    bool is_determined(std::size_t i) const { return looseness_[i] < 1e-6 && moves_[i] < 1e-7; }
+    bool is_loose(std::size_t i) const {
+        return looseness_[i] > 0.01 && moves_[i] > 0.02 * shake_width && can_travel(i);
+    }
+    bool is_determined(std::size_t i) const {
+        return looseness_[i] < 1e-6 && moves_[i] < 1e-7 && stands_still(i);
+    }
     bool is_all_determined() const {
         return std::ranges::all_of(looseness_, [](double share) { return share < 1e-6; });
     }
@@ -31,7 +37,14 @@ private:
     static constexpr double shake_width = 0.05;
 
     void note(const sketch_equations &equations, const row_space &span);
+    /// Whether the geometry gets farther away than any error, when all follows that lets it.
+    bool can_travel(std::size_t i) const;
+    /// Whether it stays in place while the others travel.
+    bool stands_still(std::size_t i) const;
 
+    const sketch_equations &equations_;
+    /// The first is the one that was asked about.
+    std::vector<configuration> solutions_;
     std::vector<double> moves_, looseness_;
     bool is_one_branch_ = true, has_double_root_ = false, is_independent_ = false;
 };
