@@ -2,6 +2,7 @@
 
 #include "engine/base/resolution_context.h"
 #include "engine/graph/r_node.h"
+#include "engine/graph/value_linked_d_nodes.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/g_node/g_node.h"
 
@@ -178,7 +179,7 @@ bool transform_spread_functor::visit_node(g_node &geometry) {
 bool transform_spread_functor::cross_link(link_end &end) {
     const d_node &connection = *end.dimension();
     return !connection.is_retired() && !connection.is_equal_radius_like() &&
-           !(stop_at_angular_ && connection.is_angular_type());
+           !gives_shared_value(connection) && !(stop_at_angular_ && connection.is_angular_type());
 }
 
 bool transform_spread_functor::enter_image_source(g_node &image) { return image.image_query(); }

@@ -105,6 +105,11 @@ d_node *make_shared_distance(g_node &first, g_node &second, value_node &shared,
     return distance;
 }
 
+bool gives_shared_value(const d_node &connection) {
+    return connection.is_shared_distance() &&
+           static_cast<const shared_distance_d_node &>(connection).gives_value();
+}
+
 value_node &merge_value_nodes(value_node &one, value_node &other) {
     // The larger stays, so that many merges cost little.
     const bool other_stays = other.value_links.total() > one.value_links.total();

@@ -78,6 +78,9 @@ private:
 d_node *make_shared_distance(g_node &first, g_node &second, value_node &shared,
                              node_list &internal_connections);
 
+/// It is a shared distance on which the value is measured: it follows its geometry instead of placing it.
+bool gives_shared_value(const d_node &connection);
+
 /// Makes one value node of two, which may be the same, and answers it. The other is erased.
 value_node &merge_value_nodes(value_node &one, value_node &other);
 

@@ -105,8 +105,7 @@ placement_level offset_g_node::place_from_connections(bool) {
     placement_level level = base_.mode_word();
     for (const link_end *end : links_in_play(*this)) {
         const d_node &connection = *end->dimension();
-        if (connection.is_shared_distance() &&
-            static_cast<const shared_distance_d_node &>(connection).gives_value())
+        if (gives_shared_value(connection))
             continue;
         if (!(stays_in_family(*end) ? keep_distance_within_family(*end) : reach_outside_geometry(*end)))
             return LEVEL_NOT_PLACED;

@@ -132,12 +132,6 @@ void note_motion(g_node &geometry, const transform &before) {
         geometry.mark_scale_dependent();
 }
 
-/// A shared distance on which the value is measured follows its geometry instead of placing it.
-bool gives_shared_value(const d_node &connection) {
-    return connection.is_shared_distance() &&
-           static_cast<const shared_distance_d_node &>(connection).gives_value();
-}
-
 /// Does the work of a connection that needs no construction; false for any other.
 bool apply_directly(const link_end &end) {
     solve_geometry &own = *end.owner_node()->shape;
