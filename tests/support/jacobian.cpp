@@ -66,6 +66,16 @@ void change(figure &f, int unknown, double by) {
 double skew(const figure &a, const figure &b) { return lever * cross(heading(a), heading(b)); }
 double height_over(const figure &line, vector2 point) { return cross(heading(line), point - line.position); }
 
+/// The inverse of `change`, for small changes.
+double change_between(const figure &from, const figure &to, int unknown) {
+    if (is_line(from) && unknown == 0)
+        return height_over(from, to.position);
+    if (is_line(from) || unknown == 4)
+        return skew(from, to);
+    return std::array{to.position.x - from.position.x, to.position.y - from.position.y,
+                      to.radius - from.radius, to.minor_radius - from.minor_radius}[unknown];
+}
+
 /// One of the common normals of two figures: the sign with which each part enters its length.
 struct normal_choice {
     double centres, first_radius, second_radius;
@@ -400,15 +410,14 @@ row_space sketch_equations::span_of_jacobian(const configuration &at) const {
     return span;
 }
 
-std::pair<int, int> sketch_equations::columns_of(std::size_t geometry_index) const {
-    const int first = first_column_[geometry_index];
-    return {first, first == no_column ? first : first + unknowns_of(drawn_[geometry_index])};
+int sketch_equations::unknown_count_of(std::size_t geometry_index) const {
+    return first_column_[geometry_index] == no_column ? 0 : unknowns_of(drawn_[geometry_index]);
 }
 
 double sketch_equations::looseness(const row_space &span, std::size_t geometry_index) const {
     double largest = 0.0;
-    for (auto [column, end] = columns_of(geometry_index); column < end; ++column)
-        largest = std::max(largest, span.share_in_null_space(column));
+    for (int unknown = 0; unknown < unknown_count_of(geometry_index); ++unknown)
+        largest = std::max(largest, span.share_in_null_space(first_column_[geometry_index] + unknown));
     return largest;
 }
 
@@ -428,6 +437,16 @@ configuration sketch_equations::stepped(configuration from, const matrix_row &st
         for (int unknown = 0; first_column_[i] != no_column && unknown < unknowns_of(from[i]); ++unknown)
             change(from[i], unknown, step[first_column_[i] + unknown]);
     return from;
+}
+
+sketch_equations sketch_equations::with_shift(const configuration &from, std::size_t geometry_index,
+                                              int unknown, double by) const {
+    sketch_equations extended = *this;
+    const auto shift = [unknown, by, start = from[geometry_index]](const end_figures &f) {
+        return matrix_row{change_between(start, f[0], unknown) - by};
+    };
+    extended.blocks_.push_back({{geometry_index}, shift});
+    return extended;
 }
 
 std::optional<configuration> sketch_equations::solution_near(configuration start) const {

@@ -47,8 +47,9 @@ public:
 
     const configuration &drawn() const { return drawn_; }
     int unknown_count() const { return unknown_count_; }
-    /// The first column of a geometry and the one after its last; none of fixed geometry.
-    std::pair<int, int> columns_of(std::size_t geometry_index) const;
+    /// Those of one geometry; fixed geometry has none.
+    int unknown_count_of(std::size_t geometry_index) const;
+    int first_column_of(std::size_t geometry_index) const { return first_column_[geometry_index]; }
 
     /// The gradients of one dimension's equations at the drawing; it need not have been added.
     std::vector<matrix_row> gradients(const dimension &stated) const;
@@ -62,6 +63,9 @@ public:
     configuration with_pattern_steps(configuration at) const;
     /// `from`, with each unknown changed by its entry of `step`. A turn counts by what it does at `lever`.
     configuration stepped(configuration from, const matrix_row &step) const;
+    /// The same equations, and one more: that one unknown of a geometry is `by` larger than in `from`.
+    sketch_equations with_shift(const configuration &from, std::size_t geometry_index, int unknown,
+                                double by) const;
     /// The solution that steps of least length lead to, if they do.
     std::optional<configuration> solution_near(configuration start) const;
 

@@ -20,29 +20,33 @@ bool is_along_null_space(const sketch_equations &equations, const configuration 
     return back && largest_move(start, *back) < 0.02 * largest_move(solution, start) + 1e-9;
 }
 
-/// Goes on from one solution to the next along the null space, as near to `direction` as it lets. Answers how
-/// far the geometry `i` gets from where it stands in `from`.
-double travel(const sketch_equations &equations, const configuration &from, const matrix_row &direction,
-              std::size_t i) {
-    constexpr int most_steps = 12;
-    constexpr double step_length = 0.1;
-    configuration at = from;
-    double farthest = 0.0;
-    for (int left = most_steps; left > 0; --left) {
-        matrix_row step = equations.span_of_jacobian(at).part_in_null_space(direction);
+/// Solutions farther and farther away, along the null space and as near to `direction` as that lets.
+std::vector<configuration> stations(const sketch_equations &equations, const configuration &from,
+                                    const matrix_row &direction) {
+    constexpr int most_stations = 12;
+    constexpr double distance = 0.1;
+    std::vector<configuration> found{from};
+    while (found.size() <= most_stations) {
+        const configuration &last = found.back();
+        matrix_row step = equations.span_of_jacobian(last).part_in_null_space(direction);
         const double length = std::sqrt(std::inner_product(step.begin(), step.end(), step.begin(), 0.0));
         if (length < 1e-6)
             break;
         for (double &entry : step)
-            entry *= step_length / length;
-        std::optional<configuration> next = equations.solution_near(equations.stepped(at, step));
+            entry *= distance / length;
+        std::optional<configuration> next = equations.solution_near(equations.stepped(last, step));
         // Farther than that lies another branch.
-        if (!next || largest_move(at, *next) > 2.0 * step_length)
+        if (!next || largest_move(last, *next) > 2.0 * distance)
             break;
-        at = std::move(*next);
-        farthest = std::max(farthest, displacement(from[i], at[i]));
+        found.push_back(std::move(*next));
     }
-    return farthest;
+    return found;
+}
+
+matrix_row random_shake(const sketch_equations &equations, double width, dice &random) {
+    matrix_row shake(static_cast<std::size_t>(equations.unknown_count()));
+    std::ranges::generate(shake, [&] { return random.between(-width, width); });
+    return shake;
 }
 
 } // namespace
@@ -61,8 +65,7 @@ neighbourhood::neighbourhood(const sketch_equations &equations, const configurat
     note(equations, span);
     dice random(1);
     for (int sample = 0; sample < sample_count && is_one_branch_; ++sample) {
-        matrix_row shake(static_cast<std::size_t>(equations.unknown_count()));
-        std::ranges::generate(shake, [&] { return random.between(-shake_width, shake_width); });
+        const matrix_row shake = random_shake(equations, shake_width, random);
         const auto other = equations.solution_near(equations.stepped(solution, shake));
         const row_space other_span = other ? equations.span_of_jacobian(*other) : row_space();
         is_one_branch_ = other && other_span.rank() == span.rank();
@@ -84,28 +87,40 @@ void neighbourhood::note(const sketch_equations &equations, const row_space &spa
 bool neighbourhood::can_travel(std::size_t i) const {
     // Within a root of multiplicity eight, equations that are met to 1e-12 leave an error of 0.1.
     constexpr double beyond_errors = 0.3;
+    const int first = equations_.first_column_of(i);
     return std::ranges::any_of(solutions_, [&](const configuration &from) {
-        const auto [first, last] = equations_.columns_of(i);
-        for (int unknown = first; unknown < last; ++unknown)
+        for (int unknown = 0; unknown < equations_.unknown_count_of(i); ++unknown)
             for (const double way : {1.0, -1.0}) {
                 matrix_row direction(static_cast<std::size_t>(equations_.unknown_count()));
-                direction[unknown] = way;
-                if (travel(equations_, from, direction, i) > beyond_errors)
-                    return true;
+                direction[first + unknown] = way;
+                for (const configuration &to : stations(equations_, from, direction))
+                    if (displacement(from[i], to[i]) > beyond_errors)
+                        return true;
             }
         return false;
     });
 }
 
 bool neighbourhood::stands_still(std::size_t i) const {
+    constexpr int most_ways = 6;
+    const configuration &solution = solutions_.front();
     dice random(2);
-    for (int sample = 0; sample < sample_count; ++sample) {
-        matrix_row direction(static_cast<std::size_t>(equations_.unknown_count()));
-        std::ranges::generate(direction, [&] { return random.between(-1.0, 1.0); });
-        if (travel(equations_, solutions_.front(), direction, i) > 1e-7)
-            return false;
-    }
+    for (int left = most_ways; left > 0; --left)
+        for (const configuration &at : stations(equations_, solution, random_shake(equations_, 1.0, random)))
+            if (displacement(solution[i], at[i]) > least_motion || leaves_place_at(at, i))
+                return false;
     return true;
+}
+
+bool neighbourhood::leaves_place_at(const configuration &at, std::size_t i) const {
+    constexpr double near = 0.3;
+    for (int unknown = 0; unknown < equations_.unknown_count_of(i); ++unknown)
+        for (const double shift : {0.02, -0.02, 0.001, -0.001}) {
+            const auto other = equations_.with_shift(at, i, unknown, shift).solution_near(at);
+            if (other && largest_move(at, *other) < near)
+                return true;
+        }
+    return false;
 }
 
 } // namespace sketch_solver::test

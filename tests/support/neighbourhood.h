@@ -26,7 +26,7 @@ public:
         return looseness_[i] > 0.01 && moves_[i] > 0.02 * shake_width && can_travel(i);
     }
     bool is_determined(std::size_t i) const {
-        return looseness_[i] < 1e-6 && moves_[i] < 1e-7 && stands_still(i);
+        return looseness_[i] < 1e-6 && moves_[i] < least_motion && stands_still(i);
     }
     bool is_all_determined() const {
         return std::ranges::all_of(looseness_, [](double share) { return share < 1e-6; });
@@ -35,12 +35,14 @@ public:
 private:
     static constexpr int sample_count = 3;
     static constexpr double shake_width = 0.05;
+    static constexpr double least_motion = 1e-7;
 
     void note(const sketch_equations &equations, const row_space &span);
     /// Whether the geometry gets farther away than any error, when all follows that lets it.
     bool can_travel(std::size_t i) const;
-    /// Whether it stays in place while the others travel.
+    /// Whether it stays in place while the others travel, also where another branch crosses their way.
     bool stands_still(std::size_t i) const;
+    bool leaves_place_at(const configuration &at, std::size_t i) const;
 
     const sketch_equations &equations_;
     /// The first is the one that was asked about.

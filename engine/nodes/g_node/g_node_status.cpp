@@ -90,14 +90,16 @@ void swap_status(g_node &geometry, node_status &other) {
 }
 
 /// A direction is taken from positions, which round by their distance from the origin, over the size of the
-/// drawing. Stays far below the turn by which the trial stage nudges.
-double angular_noise() {
+/// drawing; approximate ones may be off by the resolution. Stays far below the turn by which the trial stage
+/// nudges.
+double angular_noise(bool approximate) {
     constexpr double magnification = 1000.0;
     constexpr double most = 1e-7;
     const bounding_box &drawn = current_mode_record().box;
     if (!drawn.count_above_one() || drawn.largest_side() <= linear_resolution())
         return 0.0;
-    return std::min(magnification * epsilon * drawn.centre().length() / drawn.largest_side(), most);
+    const double rounding = magnification * epsilon * drawn.centre().length();
+    return std::min(std::max(rounding, approximate ? linear_resolution() : 0.0) / drawn.largest_side(), most);
 }
 
 } // namespace
@@ -250,7 +252,7 @@ void g_node::classify_definition(bool loosely) {
         constexpr double most_magnification = 1e5;
         const double rounding = std::min(most_magnification * zero_tolerance(), linear_resolution());
         linear = std::max(linear, approximate ? linear_resolution() : rounding);
-        angular = std::max(angular_resolution(), angular_noise());
+        angular = std::max(angular_resolution(), angular_noise(approximate));
     }
     underdefined_word = static_cast<int>(change_mask(*shape, linear, angular));
     set_solve_state(*this, underdefined_word == 0 ? WELL_DEF : UNDER_DEF);
