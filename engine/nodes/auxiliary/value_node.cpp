@@ -6,6 +6,7 @@
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/placement/sides/side_codes.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace sketch_solver {
@@ -218,19 +219,16 @@ bool d4_value_node::size_unchanged() {
     return final_value && trial_value && std::abs(*final_value - *trial_value) < linear_resolution();
 }
 
-bool links_cover_one_value_node(const ptr_stack<link_end> &links) {
-    const value_node *shared = nullptr;
-    int count = 0;
-    for (const link_end *end : links) {
+bool links_cover_a_value_node(const ptr_stack<link_end> &links) {
+    const auto count_of = [&links](const value_node *shared) {
+        return std::ranges::count_if(
+            links, [shared](const link_end *end) { return end->dimension()->value_node() == shared; });
+    };
+    return std::ranges::any_of(links, [&](const link_end *end) {
         const d_node &connection = *end->dimension();
-        if (!connection.value_node_link())
-            continue;
-        if (shared && connection.value_node() != shared)
-            return false;
-        shared = connection.value_node();
-        ++count;
-    }
-    return shared && count == shared->value_links.active();
+        return connection.value_node_link() &&
+               count_of(connection.value_node()) == connection.value_node()->value_links.active();
+    });
 }
 
 } // namespace sketch_solver

@@ -77,8 +77,8 @@ public:
     void value_hook() override;
 };
 
-/// Whether the links hold every enabled connection of one value node and none of another. Nothing outside
-/// them then gives that value, so they cannot place a geometry in closed form.
-bool links_cover_one_value_node(const ptr_stack<link_end> &links);
+/// Whether the links hold every enabled connection of a value node. Nothing outside them then gives that
+/// value, so they cannot place a geometry in closed form.
+bool links_cover_a_value_node(const ptr_stack<link_end> &links);
 
 } // namespace sketch_solver

@@ -65,7 +65,7 @@ local_solve_code offset_g_node::classify_local_solve(g_node **out_node, link_sta
     if (placing.empty() ||
         (placing.size() == 1 && (stays_in_family(*placing[0]) || prefers_own_distance(*placing[0])))) {
         if (!placing.empty() && has_unknown_value(*placing[0]->dimension()) &&
-            links_cover_one_value_node(placing))
+            links_cover_a_value_node(placing))
             return LOCAL_NONE;
         if (links_out)
             *links_out = placing;

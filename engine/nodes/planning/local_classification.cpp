@@ -163,7 +163,7 @@ private:
     }
 
     bool value_is_open() const {
-        return census_.value_linked > 0 && links_ && links_cover_one_value_node(*links_);
+        return census_.value_linked > 0 && links_ && links_cover_a_value_node(*links_);
     }
 
     local_solve_code unless_value_is_open(local_solve_code code) {

@@ -234,7 +234,7 @@ bool leaving_links_can_place(const gathered_group &group, group_variant variant)
     return !is_like_pair(*group.stands_for_it, group.leaving, variant) &&
            !holds_both_ends_of_a_midpoint(group.leaving) && !any_connection_flagged(group.leaving) &&
            (group.stands_for_it->is_point() || !any_drag_connection(group.leaving)) &&
-           !links_cover_one_value_node(group.leaving);
+           !links_cover_a_value_node(group.leaving);
 }
 
 } // namespace

@@ -90,7 +90,7 @@ bool is_symmetric_pair(g_node &geometry) {
         angular += end->dimension()->is_angular_type();
         equal_radius += is_equal_radius;
     }
-    if (links.size() != freedoms || links_cover_one_value_node(links))
+    if (links.size() != freedoms || links_cover_a_value_node(links))
         return false;
 
     // A symmetry that has given up its directions did so because one of these links implies them.
@@ -241,7 +241,7 @@ bool is_spoke_chain(g_node &start, search_budget &budget) {
     if (!walk_spoke_chain(start, variant, budget, members))
         return false;
     const spoke_chain chain = collect_chain_boundary(start, variant);
-    if (!is_held_at_both_ends(chain, variant) || links_cover_one_value_node(chain.leaving_links))
+    if (!is_held_at_both_ends(chain, variant) || links_cover_a_value_node(chain.leaving_links))
         return false;
 
     int angular = 0;

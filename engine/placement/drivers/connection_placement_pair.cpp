@@ -12,6 +12,7 @@
 #include "engine/placement/drivers/midpoint_spokes.h"
 #include "engine/placement/drivers/pattern_spokes.h"
 #include "engine/placement/drivers/placing_link.h"
+#include "engine/placement/geometry/geometry_tests.h"
 
 #include <algorithm>
 
@@ -166,10 +167,18 @@ placement_level place_shared_distance_axes(const four_links &links, int orientat
     if (!paired)
         return LEVEL_NOT_PLACED;
     const auto &[first, first_partner, second, second_partner] = *paired;
+    const solve_geometry &own = *first->owner_node()->shape;
     const bisector_pair relations = bisector_pair::of(orientation);
-    return place_at_axes_intersection(
-        *first->owner_node()->shape, bisector_of_far_geometries(*first, *first_partner, relations.first),
-        bisector_of_far_geometries(*second, *second_partner, relations.second), motion);
+    const solve_line axis = bisector_of_far_geometries(*first, *first_partner, relations.first);
+    const solve_line other_axis = bisector_of_far_geometries(*second, *second_partner, relations.second);
+
+    // A pair that has come together is equally far from everywhere.
+    const bool is_idle = are_identical(*first->far_node()->shape, *first_partner->far_node()->shape);
+    const bool other_is_idle = are_identical(*second->far_node()->shape, *second_partner->far_node()->shape);
+    if (is_idle && other_is_idle)
+        return LEVEL_EXACT;
+    const solve_line way{own.position(), (is_idle ? other_axis : axis).direction().perpendicular()};
+    return place_at_axes_intersection(own, is_idle ? way : axis, other_is_idle ? way : other_axis, motion);
 }
 
 } // namespace sketch_solver
