@@ -127,9 +127,22 @@ private:
         for (std::size_t i = 0; i < solved.size(); ++i)
             if (const double move = displacement(equations.drawn()[i], solved[i]); move > far_move)
                 return !neighbourhood(equations, solution).is_one_branch() ||
+                       !could_stay_near(equations, solved) ||
                        breach("jump",
                               drawing().geometries()[i].name + " has moved by " + std::to_string(move));
         return true;
+    }
+
+    /// The standard mode moves no loose geometry to make room for another. With what it has left in place
+    /// there, is there a solution near the drawing?
+    static bool could_stay_near(sketch_equations equations, const configuration &solved) {
+        const configuration drawn = equations.drawn();
+        for (std::size_t i = 0; i < solved.size(); ++i)
+            if (displacement(drawn[i], solved[i]) < 1e-9)
+                for (int unknown = 0; unknown < equations.unknown_count_of(i); ++unknown)
+                    equations = equations.with_shift(drawn, i, unknown, 0.0);
+        const std::optional<configuration> nearest = equations.solution_near(drawn);
+        return nearest && largest_move(drawn, *nearest) < far_move;
     }
 
     bool definedness_agrees(const sketch_equations &equations) {

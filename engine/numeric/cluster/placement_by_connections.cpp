@@ -137,7 +137,7 @@ placement_level place_by_three_connections(link_end &first, link_end &second, li
 
 placement_level place_by_four_connections(const four_links &links) {
     g_node &own = *links[0]->owner_node();
-    // Bisectors that do not cross may be one line, with the point on it already. The final check decides.
+    // When the bisectors do not cross, the final check decides.
     move_by(own,
             [&](transform &motion) { return place_shared_distance_axes(links, own.orientation, motion); });
     return LEVEL_EXACT;
