@@ -101,7 +101,7 @@ private:
                                     std::to_string(drawing().status(*blamed)) +
                                     ", and a plain solution is near";
         if (!some_geometry_has_failed())
-            return !around.is_regular() || breach("missed", details);
+            return !around.is_regular() || loose_neighbours_give_way() || breach("missed", details);
         // A repetition that no rule has seen through may also read as not consistent.
         return !around.is_independent() || loose_neighbours_give_way() || breach("failed", details);
     }
