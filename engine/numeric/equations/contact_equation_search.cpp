@@ -137,9 +137,7 @@ bool curve_contact_allowed(const numeric_cluster &cluster, const contact_triangl
         return (connection->flags & (D_PARAMETER_NODES | D_PARAMETER_LINKS | D_HELP_UNKNOWN)) != 0 &&
                cluster.has_constraint(connection);
     };
-    const bool feet_are_known = cluster.has_constraint(&tangency) || tangency.is_out_of_play() ||
-                                !(cluster.has_member(triangle.first) || cluster.has_member(triangle.second));
-    return feet_are_known && ends_at(tangency, triangle.first) && ends_at(tangency, triangle.second) &&
+    return ends_at(tangency, triangle.first) && ends_at(tangency, triangle.second) &&
            has_own_foot(*triangle.on_first, triangle.first) &&
            has_own_foot(*triangle.on_second, triangle.second) && !is_tied(triangle.on_first) &&
            !is_tied(triangle.on_second) && !is_tied(&tangency);
@@ -157,7 +155,15 @@ int curve_contact_rows(const contact_triangle &triangle) {
     return takes_both ? 2 : 1;
 }
 
+/// A tangency that others imply may be implied by the very coincidence that would have to go.
+bool tangency_is_certain(const numeric_cluster &cluster, const contact_triangle &triangle) {
+    return cluster.has_constraint(triangle.tangency) || triangle.tangency->is_out_of_play() ||
+           !(cluster.has_member(triangle.first) || cluster.has_member(triangle.second));
+}
+
 bool contact_configuration_allowed(const numeric_cluster &cluster, const contact_triangle &triangle) {
+    if (!tangency_is_certain(cluster, triangle))
+        return false;
     if (has_curve(triangle))
         return curve_contact_allowed(cluster, triangle);
     if (triangle.first->is_line())
