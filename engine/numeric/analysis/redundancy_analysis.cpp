@@ -185,15 +185,20 @@ bool redundancy_analysis::take_back_unproven_drops(const start_values &drawn) {
         return false;
     start_values judged;
     judged.save(cluster);
-    drawn.restore(cluster);
-    stepper.perturb(1.0);
-    settle_dependent_system();
-    if (stepper.converged(accuracy::resolution) && unsatisfied_set_aside()) {
-        restore_dropped();
-        return true;
+    // From farther away it may not get back, which proves nothing.
+    for (const double distance : {1.0, slight_perturbation, 0.1 * slight_perturbation}) {
+        drawn.restore(cluster);
+        stepper.perturb(distance);
+        settle_dependent_system();
+        if (!stepper.converged(accuracy::resolution))
+            continue;
+        if (unsatisfied_set_aside())
+            break;
+        judged.restore(cluster);
+        return false;
     }
-    judged.restore(cluster);
-    return false;
+    restore_dropped();
+    return true;
 }
 
 /// What `drop_implied_constraints` does, with one proof for all: a large drawing that has one implied
