@@ -3,6 +3,7 @@
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 
+#include <algorithm>
 #include <numeric>
 
 namespace sketch_solver {
@@ -38,12 +39,11 @@ int aspect_paths::index_of(int own_code) const {
     return own_code > 0 ? own_code - 1 : static_cast<int>(cluster.members.size()) - own_code - 1;
 }
 
-void aspect_paths::find_classes(connection_aspect aspect) {
-    std::vector<int> &forest = parents[aspect];
+void aspect_paths::find_classes(connection_aspect aspect, bool among_members, class_forest &forest) const {
     forest.resize(cluster.members.size() + cluster.referred.size());
     std::iota(forest.begin(), forest.end(), 0);
     const auto tie = [&](int first_code, int second_code) {
-        if (first_code == 0 || second_code == 0)
+        if (first_code == 0 || second_code == 0 || (among_members && std::min(first_code, second_code) < 0))
             return;
         const int root = find_root(forest, index_of(first_code));
         forest[root] = find_root(forest, index_of(second_code));
@@ -61,11 +61,12 @@ void aspect_paths::find_classes(connection_aspect aspect) {
 }
 
 bool aspect_paths::has_aspect_path(const g_node &first, const g_node &second, connection_aspect aspect) {
-    std::vector<int> &forest = parents[aspect];
+    const int first_code = first.cluster_record->own_code, second_code = second.cluster_record->own_code;
+    const bool are_members = std::min(first_code, second_code) > 0;
+    class_forest &forest = (are_members ? member_classes : classes)[aspect];
     if (forest.empty())
-        find_classes(aspect);
-    return find_root(forest, index_of(first.cluster_record->own_code)) ==
-           find_root(forest, index_of(second.cluster_record->own_code));
+        find_classes(aspect, are_members, forest);
+    return find_root(forest, index_of(first_code)) == find_root(forest, index_of(second_code));
 }
 
 std::optional<direction_pair> direction_chains::code_from(const g_node &geometry) {

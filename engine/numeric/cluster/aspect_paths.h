@@ -19,16 +19,21 @@ class aspect_paths {
 public:
     explicit aspect_paths(const numeric_cluster &prepared_cluster) : cluster(prepared_cluster) {}
 
-    /// Both geometries must have a record.
+    /// Both geometries must have a record. Two members are not tied by what ties each of them to a known
+    /// geometry: where they do not follow that one, each has an equation with it.
     bool has_aspect_path(const g_node &first, const g_node &second, connection_aspect aspect);
 
 private:
-    void find_classes(connection_aspect aspect);
+    /// A forest over the records in which each tree is one class.
+    using class_forest = std::vector<int>;
+
+    void find_classes(connection_aspect aspect, bool among_members, class_forest &forest) const;
     int index_of(int own_code) const;
 
     const numeric_cluster &cluster;
-    /// Per aspect, once it has been asked for: a forest over the records in which each tree is one class.
-    std::array<std::vector<int>, ASPECT_NONE> parents;
+    /// Per aspect, once it has been asked for.
+    std::array<class_forest, ASPECT_NONE> classes;
+    std::array<class_forest, ASPECT_NONE> member_classes;
 };
 
 /// Follows the parallels and perpendiculars from one geometry. Their network may span the whole sketch, so
