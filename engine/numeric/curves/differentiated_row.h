@@ -91,6 +91,7 @@ void differentiate_row(const row_request &request, const row_end (&ends)[Count],
         curvature_sum sum{*request.matrix, request.values, request.weight};
         for (std::size_t first = 0; first < Count; ++first) {
             sum.add_record_block(geometries[first], block_of(row, first, first));
+            sum.add_arc(geometries[first]);
             for (std::size_t second = first + 1; second < Count; ++second)
                 sum.add_record_block(geometries[first], geometries[second], block_of(row, first, second));
         }

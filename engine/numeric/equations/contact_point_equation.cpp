@@ -96,21 +96,29 @@ void contact_point_equation::add_derivatives(sparse_matrix &jacobian, dense_vect
     row_geometry point(cluster, *triangle.point);
     row_geometry centre(cluster, circle);
     row_geometry other(cluster, touched);
+    differentiate(point, centre, other);
+    for (const row_geometry *geometry : {&point, &centre, &other})
+        add_record_row(jacobian, step_bounds, first_row, *geometry);
+}
+
+void contact_point_equation::differentiate(row_geometry &point, row_geometry &centre,
+                                           row_geometry &other) const {
     if (is_line(touched))
         direction_cosine::add_derivatives(point, centre, other, angular_row_factor());
     else
         radii_sine(*triangle.point, circle, touched)
             .add_derivatives(point, centre, other, angular_row_factor());
-    for (const row_geometry *geometry : {&point, &centre, &other})
-        add_record_row(jacobian, step_bounds, first_row, *geometry);
 }
 
 void contact_point_equation::add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds,
                                                     int /*row*/, double weight) {
     curvature_sum sum{hessian, step_bounds, weight};
-    const row_geometry point(cluster, *triangle.point);
-    const row_geometry centre(cluster, circle);
-    const row_geometry other(cluster, touched);
+    row_geometry point(cluster, *triangle.point);
+    row_geometry centre(cluster, circle);
+    row_geometry other(cluster, touched);
+    differentiate(point, centre, other);
+    for (const row_geometry *geometry : {&point, &centre, &other})
+        sum.add_arc(*geometry);
     if (is_line(touched))
         direction_cosine::add_second_derivatives(sum, point, centre, other, angular_row_factor());
     else

@@ -4,6 +4,8 @@
 
 namespace sketch_solver {
 
+struct row_geometry;
+
 class d_node;
 
 /// A point that lies on two geometries which are tangent to each other.
@@ -46,6 +48,8 @@ public:
                       double angular_tolerance) const override;
 
 private:
+    void differentiate(row_geometry &point, row_geometry &centre, row_geometry &other) const;
+
     const g_node &circle;
     const g_node &touched; ///< a line or the other circle
 };

@@ -120,6 +120,25 @@ void curvature_sum::add_record_block(const row_geometry &first, const row_geomet
     add_block(*this, first, second, block, true);
 }
 
+void curvature_sum::add_arc(const row_geometry &member) {
+    const member_record &record = member.record;
+    if (!record.node->is_set_node())
+        return;
+    const auto is_free = [&record](int component) {
+        return record.has_component(component) && record.columns[component] >= 0 &&
+               !var_fixed(record, component);
+    };
+    for (const auto &[index, first, second, rate] : transfer_curvatures(member, record.vars)) {
+        const double slope = member.derivative[static_cast<std::size_t>(index)];
+        if (slope == 0.0 || !is_free(first) || !is_free(second))
+            continue;
+        const double derivative = weight * slope * rate * record.rate(first) * record.rate(second);
+        hessian.accumulate(record.columns[first], record.columns[second], derivative);
+        if (first != second)
+            hessian.accumulate(record.columns[second], record.columns[first], derivative);
+    }
+}
+
 void curvature_sum::add_difference_block(const row_geometry &first, const row_geometry &second,
                                          const derivative_block &block) {
     add_record_block(first, block);

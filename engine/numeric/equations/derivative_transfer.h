@@ -62,6 +62,10 @@ struct curvature_sum {
     void add_record_block(const row_geometry &first, const row_geometry &second,
                           const derivative_block &block);
 
+    /// What the turn of a set adds for a member, which must carry the first derivatives of the row. Does
+    /// nothing for other geometry.
+    void add_arc(const row_geometry &member);
+
     /// For a row that depends on two geometries through the differences of their components alone:
     /// `block` is that of either with itself.
     void add_difference_block(const row_geometry &first, const row_geometry &second,

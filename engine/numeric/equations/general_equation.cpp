@@ -180,12 +180,15 @@ void general_equation::differentiate_distance(row_geometry &first, row_geometry 
     }
 }
 
-void general_equation::add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds, int /*row*/,
+void general_equation::add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds, int row,
                                               double weight) {
     curvature_sum sum{hessian, step_bounds, weight};
-    const row_geometry first(cluster, *connection.first_end_node());
-    const row_geometry second(cluster, *connection.second_end_node());
-    // All other quantities are linear in the unknowns.
+    row_geometry first(cluster, *connection.first_end_node());
+    row_geometry second(cluster, *connection.second_end_node());
+    differentiate(row, first, second);
+    sum.add_arc(first);
+    sum.add_arc(second);
+    // All other quantities are linear in the components.
     if (compared == quantity::drag_objective) {
         squared_point_distance::add_second_derivatives(sum, first, second);
     } else if (compared == quantity::point_to_point) {
@@ -195,7 +198,30 @@ void general_equation::add_second_derivatives(sparse_matrix &hessian, dense_vect
         const double side = distance_signs().centres * recorded_sign(*connection.measuring_access());
         line_distance::add_second_derivatives(sum, line_is_first ? first : second,
                                               line_is_first ? second : first, side);
+    } else if (compared == quantity::parallel_lines) {
+        add_slant_curvature(sum, first, second);
     }
+}
+
+/// The distance from the first line is that of a point which the second line carries along.
+void general_equation::add_slant_curvature(curvature_sum &sum, const row_geometry &first,
+                                           const row_geometry &second) const {
+    const double side = distance_signs().centres * recorded_sign(*connection.measuring_access());
+    const vector2 direction = side * first.geometry->line_direction();
+    const vector2 place = second.geometry->position();
+    const double sine = cross(second.geometry->line_direction(), direction);
+    const double arm = cross(place - second.reference_point, direction);
+
+    line_distance::add_second_derivatives(sum, first, place, side);
+    derivative_block mixed{};
+    mixed[COMPONENT_LINE_ANGLE][COMPONENT_LINE_OFFSET] = sine;
+    mixed[COMPONENT_LINE_ANGLE][COMPONENT_LINE_ANGLE] = arm;
+    sum.add_record_block(first, second, mixed);
+    derivative_block own{};
+    own[COMPONENT_LINE_OFFSET][COMPONENT_LINE_ANGLE] = own[COMPONENT_LINE_ANGLE][COMPONENT_LINE_OFFSET] =
+        -sine;
+    own[COMPONENT_LINE_ANGLE][COMPONENT_LINE_ANGLE] = -arm;
+    sum.add_record_block(second, own);
 }
 
 double general_equation::measure() {

@@ -6,6 +6,7 @@
 
 namespace sketch_solver {
 
+struct curvature_sum;
 struct row_geometry;
 
 /// The equation of a connection between two points, lines or circles for which no special class applies.
@@ -46,6 +47,7 @@ private:
     double distance_residual() const;
     void differentiate(int row, row_geometry &first, row_geometry &second) const;
     void differentiate_distance(row_geometry &first, row_geometry &second) const;
+    void add_slant_curvature(curvature_sum &sum, const row_geometry &first, const row_geometry &second) const;
 
     const quantity compared;
 };

@@ -153,10 +153,15 @@ void midpoint_spoke_equation::add_derivatives(sparse_matrix &jacobian, dense_vec
 void midpoint_spoke_equation::add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds,
                                                      int /*row*/, double weight) {
     curvature_sum sum{hessian, step_bounds, weight};
-    const row_geometry first(cluster, *hub.end_1_geometry());
-    const row_geometry second(cluster, *hub.end_2_geometry());
-    const row_geometry middle(cluster, *hub.third_geometry());
-    with_bisector([&](const auto &bisector) { bisector.add_second_derivatives(sum, first, second, middle); });
+    row_geometry first(cluster, *hub.end_1_geometry());
+    row_geometry second(cluster, *hub.end_2_geometry());
+    row_geometry middle(cluster, *hub.third_geometry());
+    with_bisector([&](const auto &bisector) {
+        bisector.add_second_derivatives(sum, first, second, middle);
+        bisector.add_derivatives(first, second, middle);
+    });
+    for (const row_geometry *geometry : {&first, &second, &middle})
+        sum.add_arc(*geometry);
 }
 
 // All three, or the diagnosis would depend on which spoke the cluster happened to meet first.

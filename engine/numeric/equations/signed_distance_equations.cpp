@@ -56,12 +56,18 @@ void point_distance_equation::add_derivatives(sparse_matrix &jacobian, dense_vec
 void point_distance_equation::add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds,
                                                      int /*row*/, double weight) {
     curvature_sum sum{hessian, step_bounds, weight};
+    row_geometry first(cluster, *connection.first_end_node());
+    row_geometry second(cluster, *connection.second_end_node());
     const row_geometry carrier(cluster, line);
     const vector2 along = measuring_direction();
     const vector2 right_normal = along.perpendicular();
-    sum.add_angle_and_position(carrier, {cluster, *connection.first_end_node()}, -right_normal);
-    sum.add_angle_and_position(carrier, {cluster, *connection.second_end_node()}, right_normal);
+    sum.add_angle_and_position(carrier, first, -right_normal);
+    sum.add_angle_and_position(carrier, second, right_normal);
     sum.add_angle(carrier, -dot(separation(), along));
+    first.add_position_derivative(along);
+    second.add_position_derivative(-along);
+    sum.add_arc(first);
+    sum.add_arc(second);
 }
 
 // The row stands on the two points lying on the line, so those coincidences share its fate.

@@ -117,35 +117,40 @@ void symmetry_spoke_equation::add_derivatives(sparse_matrix &jacobian, dense_vec
         row_geometry first(cluster, *hub.end_1_geometry());
         row_geometry second(cluster, *hub.end_2_geometry());
         row_geometry axis(cluster, *hub.third_geometry());
-        switch (symmetry_row_case(row)) {
-        case symmetry_row::midpoint_offset:
-            line_distance::add_derivatives(axis, first, 1.0);
-            line_distance::add_derivatives(axis, second, 1.0);
-            break;
-        case symmetry_row::joining_direction:
-            direction_cosine::add_derivatives(first, second, axis, angular_row_factor());
-            break;
-        case symmetry_row::line_angles:
-            first.set_linear_angle_derivative(angular_row_factor());
-            second.set_linear_angle_derivative(angular_row_factor());
-            axis.set_linear_angle_derivative(-2.0 * angular_row_factor());
-            break;
-        case symmetry_row::line_offsets:
-            add_foot_derivatives(first, axis, 1.0);
-            add_foot_derivatives(second, axis, sense());
-            break;
-        }
+        differentiate(row, first, second, axis);
         for (const row_geometry *geometry : {&first, &second, &axis})
             add_record_row(jacobian, step_bounds, first_row + row, *geometry);
+    }
+}
+
+void symmetry_spoke_equation::differentiate(int row, row_geometry &first, row_geometry &second,
+                                            row_geometry &axis) const {
+    switch (symmetry_row_case(row)) {
+    case symmetry_row::midpoint_offset:
+        line_distance::add_derivatives(axis, first, 1.0);
+        line_distance::add_derivatives(axis, second, 1.0);
+        break;
+    case symmetry_row::joining_direction:
+        direction_cosine::add_derivatives(first, second, axis, angular_row_factor());
+        break;
+    case symmetry_row::line_angles:
+        first.set_linear_angle_derivative(angular_row_factor());
+        second.set_linear_angle_derivative(angular_row_factor());
+        axis.set_linear_angle_derivative(-2.0 * angular_row_factor());
+        break;
+    case symmetry_row::line_offsets:
+        add_foot_derivatives(first, axis, 1.0);
+        add_foot_derivatives(second, axis, sense());
+        break;
     }
 }
 
 void symmetry_spoke_equation::add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds,
                                                      int row, double weight) {
     curvature_sum sum{hessian, step_bounds, weight};
-    const row_geometry first(cluster, *hub.end_1_geometry());
-    const row_geometry second(cluster, *hub.end_2_geometry());
-    const row_geometry axis(cluster, *hub.third_geometry());
+    row_geometry first(cluster, *hub.end_1_geometry());
+    row_geometry second(cluster, *hub.end_2_geometry());
+    row_geometry axis(cluster, *hub.third_geometry());
     switch (symmetry_row_case(row)) {
     case symmetry_row::midpoint_offset:
         line_distance::add_second_derivatives(sum, axis, first, 1.0);
@@ -161,6 +166,9 @@ void symmetry_spoke_equation::add_second_derivatives(sparse_matrix &hessian, den
         add_foot_second_derivatives(sum, second, axis, sense());
         break;
     }
+    differentiate(row, first, second, axis);
+    for (const row_geometry *geometry : {&first, &second, &axis})
+        sum.add_arc(*geometry);
 }
 
 bool symmetry_equation::is_satisfied(const dense_vector &residuals, double linear_tolerance,

@@ -4,6 +4,8 @@
 
 namespace sketch_solver {
 
+struct row_geometry;
+
 class hub_node;
 
 /// All three spokes of a symmetry: what becomes of them, whatever the rows measure.
@@ -48,6 +50,7 @@ private:
     };
 
     symmetry_row symmetry_row_case(int row) const;
+    void differentiate(int row, row_geometry &first, row_geometry &second, row_geometry &axis) const;
     bool symmetry_row_is_angular(int row) const override;
     double residual(int row) const;
 };

@@ -1,6 +1,7 @@
 #include "engine/numeric/iteration/drag_driver.h"
 
 #include "engine/base/abort_check.h"
+#include "engine/base/current.h"
 #include "engine/base/resolution_context.h"
 #include "engine/numeric/curves/dependence_equation.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
@@ -98,6 +99,7 @@ void drag_driver::linearise() {
 }
 
 void drag_driver::fill_bordered_system() {
+    const scoped_value for_a_step(cluster.stepping, true);
     bordered.reshape(unknowns + rows, unknowns + rows);
     for (equation *pull : cluster.objective.members<equation>())
         pull->add_second_derivatives(bordered, stepper.step_bounds, 0, 1.0);

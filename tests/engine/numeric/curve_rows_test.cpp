@@ -2,9 +2,8 @@
 #include "engine/nodes/shapes/solve_ellipse.h"
 #include "engine/numeric/cluster/cluster_builder.h"
 #include "engine/numeric/curves/curve_parameter.h"
-#include "engine/numeric/iteration/cluster_stepper.h"
-#include "engine/numeric/iteration/start_values.h"
 #include "tests/engine/numeric/equation_fixture.h"
+#include "tests/engine/numeric/exact_rows.h"
 
 #include <cmath>
 #include <set>
@@ -64,14 +63,14 @@ protected:
         ASSERT_TRUE(cluster_builder(*cluster).build_equations(false));
         cluster_stepper stepper(*cluster);
         stepper.perturb(20.0);
-        start.save(*cluster);
-        stepper.fill_jacobian();
 
+        exact_rows rows(stepper);
+        rows.expect_first_derivatives();
         std::set<equation_kind> kinds;
         for (equation *each : cluster->equations.members<equation>()) {
             kinds.insert(each->kind());
-            for (int row = 0; each->kind() != equation_kind::gauge && row < each->row_count; ++row)
-                expect_exact_row(stepper, *each, row);
+            if (each->kind() != equation_kind::gauge)
+                rows.expect_second_derivatives(*each);
         }
         EXPECT_TRUE(kinds.contains(expected));
         cluster->release_records();
@@ -80,38 +79,6 @@ protected:
     }
 
 private:
-    void expect_exact_row(cluster_stepper &stepper, equation &owner, int row) {
-        const int in_system = owner.first_row + row;
-        const auto moved = [&](int i, double along_i, int j, double along_j) {
-            stepper.step.zero();
-            stepper.step[i] += along_i;
-            stepper.step[j] += along_j;
-            stepper.apply_step();
-            stepper.merit();
-            start.restore(*cluster);
-            return stepper.residuals[in_system];
-        };
-        sparse_matrix hessian(cluster->unknowns, cluster->unknowns);
-        owner.add_second_derivatives(hessian, stepper.step_bounds, row, 1.0);
-        hessian.merge_repeated();
-
-        const double h = 3e-5 * cluster->scale;
-        for (int i = 0; i < cluster->unknowns; ++i) {
-            EXPECT_NEAR(std::as_const(stepper.jacobian)(in_system, i),
-                        (moved(i, h, i, 0.0) - moved(i, -h, i, 0.0)) / (2.0 * h), 1e-5)
-                << "row " << row << ", unknown " << i;
-            for (int j = 0; j < cluster->unknowns; ++j) {
-                const double mixed =
-                    moved(i, h, j, h) - moved(i, h, j, -h) - moved(i, -h, j, h) + moved(i, -h, j, -h);
-                // The third derivative of the wave is itself a difference.
-                EXPECT_NEAR(std::as_const(hessian)(i, j), mixed / (4.0 * h * h),
-                            1e-5 + 2e-3 * std::abs(mixed) / (4.0 * h * h))
-                    << "row " << row << ", unknowns " << i << " and " << j;
-            }
-        }
-    }
-
-    start_values start;
     int drawn = 0;
 };
 

@@ -9,9 +9,7 @@
 #include "engine/numeric/cluster/cluster_builder.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/curves/curve_parameter.h"
-#include "engine/numeric/equations/equation.h"
-#include "engine/numeric/iteration/cluster_stepper.h"
-#include "engine/numeric/iteration/start_values.h"
+#include "tests/engine/numeric/exact_rows.h"
 #include "tests/support/sketch_runner.h"
 
 #include <gtest/gtest.h>
@@ -30,34 +28,6 @@ std::set<int> columns_of_feet_in_corners(const numeric_cluster &cluster) {
             if (const curve_parameter *foot = member->find_parameter(*curve); foot && foot->at_corner())
                 columns.insert(foot->column);
     return columns;
-}
-
-void expect_exact_jacobian(cluster_stepper &stepper) {
-    numeric_cluster &cluster = stepper.cluster;
-    start_values start;
-    start.save(cluster);
-    stepper.linearise();
-    const auto residuals_after = [&](int column, double step) {
-        stepper.step.zero();
-        stepper.step[column] = step;
-        stepper.apply_step();
-        stepper.merit();
-        start.restore(cluster);
-        return stepper.residuals;
-    };
-
-    const double h = 1e-5 * cluster.scale;
-    // Such a foot takes no steps; its own row only keeps the system regular.
-    const std::set<int> resting = columns_of_feet_in_corners(cluster);
-    for (int column = 0; column < cluster.unknowns; ++column) {
-        if (resting.contains(column))
-            continue;
-        const dense_vector ahead = residuals_after(column, h), behind = residuals_after(column, -h);
-        for (int row = 0; row < cluster.rows; ++row)
-            EXPECT_NEAR(std::as_const(stepper.jacobian)(row, column), (ahead[row] - behind[row]) / (2.0 * h),
-                        1e-5)
-                << "row " << row << ", unknown " << column;
-    }
 }
 
 /// Runs the file up to its first solve. `is_wanted(stepper)` tells the clusters that the case is about.
@@ -99,7 +69,13 @@ void expect_exact_rows_in(const std::string &file, Test is_wanted) {
             stepper.begin_iteration();
             wanted += is_wanted(stepper);
             stepper.perturb(5.0);
-            expect_exact_jacobian(stepper);
+            exact_rows rows(stepper, columns_of_feet_in_corners(cluster));
+            rows.expect_first_derivatives();
+            // How a row changes by way of a curve that follows the unknowns is known in the first order only.
+            const bool has_second = !cluster.dependences && cluster.dependent_curves.empty();
+            for (equation *member : cluster.equations.members<equation>())
+                if (has_second && member->has_rows())
+                    rows.expect_second_derivatives(*member);
             cluster.clear_equations();
             cluster.release_records();
         }
