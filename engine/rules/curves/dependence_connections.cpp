@@ -4,10 +4,12 @@
 #include "engine/curves/curve_handle.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/p_node.h"
+#include "engine/graph/pattern_spoke_searches.h"
 #include "engine/graph/symmetry_queries.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/curves/spline_g_node.h"
+#include "engine/nodes/patterns/pattern_node.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/rules/symmetry/mirrored_splines.h"
 
@@ -45,10 +47,22 @@ void settle_identity(d_node &identity) {
                          [](g_node &own, g_node &other) { return &own == &other || own.same_set(other); }));
 }
 
-void settle_symmetry(const hub_node &hub) {
+bool are_instances(g_node &own, g_node &other, const d_node &spoke) {
+    const pattern_node &pattern = pattern_of(spoke);
+    if (const std::optional<pattern_path> path =
+            pattern_spoke_search_ext(own, other, pattern, pattern_links::with_retired))
+        return pattern.same_step(path->steps, spoke_multiplier(spoke));
+    return own.same_set(other) && is_pattern_reference(own, pattern);
+}
+
+/// A symmetry or a pattern relation.
+void settle_image(const hub_node &hub) {
+    const d_node &third_spoke = *hub.spokes[2];
     const bool holds =
         are_derived_alike(*hub.end_1_geometry(), *hub.end_2_geometry(), [&](g_node &own, g_node &other) {
-            return internal_link_joins(own, other, *hub.third_geometry());
+            return third_spoke.type == GRX_PATTERN_SPOKE
+                       ? are_instances(own, other, third_spoke)
+                       : internal_link_joins(own, other, *hub.third_geometry());
         });
     for (d_node *spoke : hub.spokes)
         settle(*spoke, holds);
@@ -91,9 +105,14 @@ bool are_both_dependent(const g_node &first, const g_node &second) {
     return first.curve_has_dependence() && second.curve_has_dependence();
 }
 
+/// The spoke to the axis of a symmetry, or to the pattern.
+bool is_third_spoke_of_image(const d_node &connection) {
+    return connection.type == GRX_SYMMETRY_AXIS_SPOKE ||
+           (connection.type == GRX_PATTERN_SPOKE && connection.hub_of()->spokes[2] == &connection);
+}
+
 } // namespace
 
-// not handled yet: two dependent curves in a pattern
 void settle_dependence_connections(node_list &connections) {
     for (d_node *connection : connections.members<d_node>()) {
         if (connection->first_end->is_disabled())
@@ -103,10 +122,10 @@ void settle_dependence_connections(node_list &connections) {
         } else if (connection->is_identity_link()) {
             if (are_both_dependent(*connection->first_end_node(), *connection->second_end_node()))
                 settle_identity(*connection);
-        } else if (connection->type == GRX_SYMMETRY_AXIS_SPOKE) {
-            const hub_node &hub = *connection->hub_of();
-            if (are_both_dependent(*hub.end_1_geometry(), *hub.end_2_geometry()))
-                settle_symmetry(hub);
+        } else if (is_third_spoke_of_image(*connection)) {
+            const hub_node *hub = connection->hub_of();
+            if (are_both_dependent(*hub->end_1_geometry(), *hub->end_2_geometry()))
+                settle_image(*hub);
         }
     }
 }
