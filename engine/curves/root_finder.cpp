@@ -21,15 +21,6 @@ double value_or_nan(curve_functor &functor, double t) {
     return at ? at->value : std::numeric_limits<double>::quiet_NaN();
 }
 
-/// The factor for the next step of a march, from the relative error of the last step's linear prediction.
-double march_factor(double error) {
-    if (error >= 0.1)
-        return 0.5;
-    if (error >= 0.01)
-        return 1.5;
-    return error >= 0.0001 ? 10.0 : 100.0;
-}
-
 /// Where f changes its sign next to `t`, looked for in steps that grow from `tolerance`.
 std::optional<double> other_side_of_root(curve_functor &functor, double t, double value,
                                          const parameter_segment &within, double tolerance) {
@@ -66,21 +57,6 @@ param_result root_finder::solve(double start) {
     }
     result_.first.value = t_.value;
     return result_;
-}
-
-param_result root_finder::solve_marching(double start) {
-    const param_result direct = solve(start);
-    if (direct.status != root_status::out_of_iterations && direct.status != root_status::no_descent)
-        return direct;
-
-    if (const std::optional<double> behind = step_search(start, march_goal::hump))
-        if (const param_result there = solve(*behind); there.found())
-            return there;
-    if (const std::optional<double> across = step_search(start, march_goal::valley))
-        if (const std::optional<double> behind = step_search(*across, march_goal::hump))
-            if (const param_result there = solve(*behind); there.found())
-                return there;
-    return direct;
 }
 
 bool root_finder::stop(root_status status) {
@@ -201,6 +177,7 @@ bool root_finder::line_search() {
         trial = functor_.evaluate(t_.value + step_);
         const bool next_to_bound = pending_ != END_NONE && std::abs(step_) < 10.0 * t_.domain().tolerance();
         if (trial && (std::abs(trial->value) < std::abs(f_.value) || flat_ || next_to_bound)) {
+            passed_root_ = trial->value * f_.value < 0.0;
             t_.value += step_;
             f_ = *trial;
             return true;
@@ -222,6 +199,9 @@ bool root_finder::after_step() {
         t_.value = bound.value;
         return true;
     }
+    // Behind the break the search would be sent back, and step over the root for ever.
+    if (bound.is_break() && passed_root_)
+        return true;
     const bool short_of_seam =
         bound.kind == bound_kind::seam && sense_of(pending_) * (bound.value - t_.value) > 0.0;
     if (short_of_seam || (bound.is_break() && functor_.converged(f_.value)))
@@ -249,40 +229,6 @@ void root_finder::polish() {
         const double middle = 0.5 * (*other + t_.value);
         (value_or_nan(functor_, middle) * f_.value >= 0.0 ? t_.value : *other) = middle;
     }
-}
-
-std::optional<double> root_finder::step_search(double start, march_goal goal) {
-    constexpr int most_steps = 50;
-    if (!t_.begin(functor_.domain(), start) || !evaluate())
-        return std::nullopt;
-    // Positive along a march that has not arrived: downhill to a valley, uphill to a hump.
-    const double climb = goal == march_goal::hump ? 1.0 : -1.0;
-    const curve_end_tag heading = climb * f_.value * f_.slope < 0.0 ? END_LOWER : END_UPPER;
-    const double first_step = sense_of(heading) * 10.0 * t_.domain().tolerance();
-
-    double step = first_step;
-    for (int count = 0; count < most_steps; ++count) {
-        if (t_.end_met_by(step) == heading) {
-            if (t_.is_limit(heading))
-                return std::nullopt;
-            t_.value = t_.bound(heading).value;
-            t_.cross(heading);
-            step = first_step;
-            if (!evaluate())
-                return std::nullopt;
-            if (std::abs(f_.value) < linear_resolution())
-                return t_.value;
-        } else {
-            const double predicted = f_.value + step * f_.slope;
-            t_.value += step;
-            if (!evaluate())
-                return std::nullopt;
-            step *= march_factor(std::abs(predicted - f_.value) / (std::abs(f_.value) + epsilon));
-        }
-        if (climb * step * f_.value * f_.slope < -epsilon)
-            return t_.value;
-    }
-    return std::nullopt;
 }
 
 } // namespace sketch_solver

@@ -6,9 +6,6 @@
 
 namespace sketch_solver {
 
-/// What a march over |f| looks for.
-enum class march_goal { valley, hump };
-
 /// Finds a zero of a function of one curve parameter by a safeguarded Newton iteration: the one into whose
 /// basin the start falls. It follows the curve over breaks and seams, and stops at its ends.
 class root_finder {
@@ -18,11 +15,6 @@ public:
 
     /// The result holds the root, or else the parameter at which the search gave up.
     param_result solve(double start);
-    /// Where `solve` is caught in a valley of |f| that holds no root, tries the valleys on either side.
-    param_result solve_marching(double start);
-
-    /// Walks from `start` until |f| has passed a valley or a hump, and answers the parameter behind it.
-    std::optional<double> step_search(double start, march_goal goal);
 
 private:
     bool evaluate();
@@ -45,6 +37,8 @@ private:
     double step_ = 0.0;
     /// The end of the segment for which the step was cut.
     curve_end_tag pending_ = END_NONE;
+    /// The last step has changed the sign of f.
+    bool passed_root_ = false;
     /// The slope says nothing, and the step is a guess of the length `guess_length_`.
     bool flat_ = false;
     double guess_length_ = 0.0;

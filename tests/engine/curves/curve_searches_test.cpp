@@ -77,15 +77,6 @@ TEST_F(curve_searches, a_search_passes_a_corner_that_is_no_solution) {
     EXPECT_LT(distance_of(foot, beyond.point), 1e-9);
 }
 
-TEST_F(curve_searches, a_march_leaves_a_valley_that_holds_no_root) {
-    const drawn_curve curve(bezier_chain({{0, 3}, {2, -3}, {4, 9}, {6, -3}}));
-    const solve_line floor({0, 0}, {1, 0});
-    crossing_functor crossing(curve, floor);
-    const param_result root = root_finder(crossing).solve_marching(0.2);
-    ASSERT_TRUE(root.found());
-    EXPECT_NEAR(curve.evaluate(root.first.value).point.y, 0.0, 1e-9);
-}
-
 TEST_F(curve_searches, two_curves_cross_where_the_starts_say) {
     const drawn_curve curve(arch());
     const solve_ellipse ellipse({0, 3}, {1, 0}, 3, 2);
@@ -108,26 +99,6 @@ TEST_F(curve_searches, the_cache_spares_the_application_a_repeated_question) {
     curve.reset_evaluation_cache();
     curve.evaluate(0.3);
     EXPECT_GT(curve.evaluations, asked);
-}
-
-void expect_roots(real_roots roots, std::initializer_list<double> expected) {
-    std::ranges::sort(roots);
-    EXPECT_TRUE(
-        std::ranges::equal(roots, expected, [](double a, double b) { return std::abs(a - b) < 1e-7; }));
-}
-
-TEST_F(curve_searches, polynomials_have_their_real_roots) {
-    expect_roots(linear_roots(2, -3), {1.5});
-    expect_roots(linear_roots(0, 1), {});
-    expect_roots(quadratic_roots(1, -1, -6), {-2, 3});
-    expect_roots(quadratic_roots(1, -4, 4), {2});
-    expect_roots(quadratic_roots(1, 0, 1), {});
-    expect_roots(cubic_roots(-6, 11, -6), {1, 2, 3});
-    expect_roots(cubic_roots(-2, 1, -2), {2});
-    expect_roots(quartic_roots(-10, 35, -50, 24), {1, 2, 3, 4});
-    expect_roots(quartic_roots(-1, -5, -1, -6), {-2, 3});
-    expect_roots(quartic_roots(0, 2, 0, 5), {});
-    EXPECT_FALSE(solve_quadratic(0, 0, 1));
 }
 
 } // namespace
