@@ -192,11 +192,12 @@ int help_side_code(const solve_geometry &first, const solve_geometry &second,
     curve_handle on_first(first), on_second(second);
     const bool first_helped = resolve_help_point(first, access, on_first);
     const bool second_helped = resolve_help_point(second, access, on_second);
-    // A curve is met at its help parameter, and its position may lie anywhere.
+    // The end without help is met where it faces the help. Seen from its centre, a circle that touches
+    // another from inside would be met on the wrong side.
     if (first_helped && !second_helped) {
-        set_to_foot(on_second, first_is_circle ? first.circle_centre() : on_first.point(), second);
+        set_to_foot(on_second, on_first.point(), second);
     } else if (second_helped && !first_helped) {
-        set_to_foot(on_first, second_is_circle ? second.circle_centre() : on_second.point(), first);
+        set_to_foot(on_first, on_second.point(), first);
     } else if (!first_helped) {
         if (const auto points = closest_points(first, second)) {
             on_first.set_point(points->on_first);
