@@ -90,10 +90,21 @@ bool is_inside_out_ellipse(const solve_geometry &shape) {
            std::min(shape.ellipse_major_radius(), shape.ellipse_minor_radius()) < -linear_resolution();
 }
 
+/// All its control points may coincide.
+bool is_spline_without_direction(const solve_geometry &shape) {
+    if (shape.kind != GRX_SPLINE)
+        return false;
+    const parameter_range range = shape.parameter_limits();
+    const curve_values start = shape.evaluate(range.lower);
+    const vector2 chord = shape.evaluate(range.upper).point - start.point;
+    return std::max(chord.length(), start.first.length()) <= epsilon;
+}
+
 bool involves_measurable_geometry(const d_node &dimension) {
-    const auto is_measurable = [](const g_node *geometry) {
+    const auto is_measurable = [&dimension](const g_node *geometry) {
         return !geometry || geometry->is_auxiliary_node() ||
-               (geometry->shape->is_in_range() && !is_inside_out_ellipse(*geometry->shape));
+               (geometry->shape->is_in_range() && !is_inside_out_ellipse(*geometry->shape) &&
+                !(dimension.is_angular_type() && is_spline_without_direction(*geometry->shape)));
     };
     const g_node *involved[] = {dimension.first_end_node(), dimension.second_end_node(),
                                 dimension.third_geometry(), dimension.pair_2_first(),

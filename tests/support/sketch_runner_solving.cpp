@@ -46,7 +46,10 @@ void expect_failures_unmoved(sketch &drawing, const std::vector<figure> &drawn) 
                                (has_failed && (g.kind == GRX_POINT || g.kind == GRX_LINE));
         // The distance from a parent that is an offset itself changes with that one's.
         const bool counts_from_offset = g.parent && g.parent->parent;
-        if (g != *before++ && g.is_finite() && must_stay && g.dependences.empty() && !counts_from_offset)
+        // Its points may have been drawn elsewhere since it was.
+        const bool follows_points = !g.recipe.points.empty();
+        if (g != *before++ && g.is_finite() && must_stay && g.dependences.empty() && !counts_from_offset &&
+            !follows_points)
             throw sketch_error(g.name + " has moved, with the status " + std::to_string(status));
     }
 }

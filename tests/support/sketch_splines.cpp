@@ -125,7 +125,8 @@ track spline_track(const figure &spline) {
                    if (closed)
                        t -= (upper - lower) * std::floor((t - lower) / (upper - lower));
                    const spline_piece *piece = pieces.data();
-                   while (piece != &pieces.back() && piece[1].start <= t)
+                   // At a joint, the end of the piece before it.
+                   while (piece != &pieces.back() && piece[1].start < t)
                        ++piece;
                    return piece->at(t);
                }};

@@ -4,6 +4,7 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/p_node.h"
 #include "engine/nodes/curves/curve_dependences.h"
+#include "engine/nodes/curves/spline_g_node.h"
 #include "engine/numeric/curves/differentiated_row.h"
 #include "engine/numeric/equations/general_kernels.h"
 #include "engine/numeric/iteration/saved_values.h"
@@ -73,8 +74,15 @@ curve_distance_equation::curve_distance_equation(int row, d_node &dimension, equ
             ++row_count;
         }
     }
-    shared_contact = connection.type == GRX_TANGENT && feet[0] && feet[1] &&
-                     (find_shared_contact() || meet_at_held_ends());
+    if (connection.type != GRX_TANGENT || !feet[0] || !feet[1])
+        return;
+    if (meet_at_control_point()) {
+        shared_contact = true;
+        for (std::optional<curve_parameter> &foot : feet)
+            foot->fixed = !foot->pinned;
+    } else {
+        shared_contact = find_shared_contact() || meet_at_held_ends();
+    }
     if (shared_contact)
         row_count = 1;
 }
@@ -119,6 +127,16 @@ bool curve_distance_equation::meet_at_held_ends() const {
         return false;
     const g_node *first = coincident_point_at_parameter(*feet[0]->curve, feet[0]->value);
     const g_node *second = coincident_point_at_parameter(*feet[1]->curve, feet[1]->value);
+    return first && second && (first == second || first->same_set(*second));
+}
+
+/// Two splines that are drawn touching at a control point which both pass through.
+bool curve_distance_equation::meet_at_control_point() const {
+    const auto passed = [](const curve_parameter &foot) {
+        const spline_g_node *spline = const_cast<g_node &>(*foot.curve).as_spline();
+        return spline ? spline->control_point_at(foot.value) : nullptr;
+    };
+    const g_node *first = passed(*feet[0]), *second = passed(*feet[1]);
     return first && second && (first == second || first->same_set(*second));
 }
 
