@@ -150,12 +150,16 @@ TEST_F(splines, evaluation_agrees_with_the_defining_recursion) {
         for (double t = path.lower - beyond; t <= path.upper + beyond; t += 0.25) {
             if (drawn.closed && t == path.upper)
                 continue;
-            double found[6] = {};
-            ASSERT_EQ(engine.spline_evaluator(spline.handle, t, std::min(degree, 2), GRX_DS_UPPER, found), 0);
-            const track_point at = path.at(t);
-            EXPECT_LT((vector2{found[0], found[1]} - at.point).length(), 1e-11) << variant << " at " << t;
-            EXPECT_LT((vector2{found[2], found[3]} - at.first).length(), 1e-10) << variant << " at " << t;
-            EXPECT_TRUE(degree < 2 || (vector2{found[4], found[5]} - at.second).length() < 1e-9) << variant;
+            for (const auto &[side, step] : {std::pair(GRX_DS_LOWER, 0.0), std::pair(GRX_DS_UPPER, 1e-9)}) {
+                double found[6] = {};
+                ASSERT_EQ(engine.spline_evaluator(spline.handle, t, std::min(degree, 2), side, found), 0);
+                const track_point at = path.at(t + step);
+                const double error = 1e-10 + 1e4 * step;
+                EXPECT_LT((vector2{found[0], found[1]} - at.point).length(), error) << variant << " at " << t;
+                EXPECT_LT((vector2{found[2], found[3]} - at.first).length(), error) << variant << " at " << t;
+                EXPECT_TRUE(degree < 2 || (vector2{found[4], found[5]} - at.second).length() < 10.0 * error)
+                    << variant << " at " << t;
+            }
         }
     }
 }

@@ -98,9 +98,21 @@ double distance_of(const dimension &distance) {
                       differences(extremes_along(a, along), extremes_along(b, along)));
 }
 
+/// Curves that lie on each other have thousands of common normals.
+double smallest_difference(candidates first, candidates second) {
+    for (candidates *lengths : {&first, &second}) {
+        std::erase_if(*lengths, [](double length) { return std::isnan(length); });
+        std::ranges::sort(*lengths);
+    }
+    double smallest = first.empty() || second.empty() ? not_measurable : INFINITY;
+    for (auto one = first.begin(), other = second.begin(); one != first.end() && other != second.end();
+         ++(*one < *other ? one : other))
+        smallest = std::min(smallest, std::abs(*one - *other));
+    return smallest;
+}
+
 double inequality(const figure &a, const figure &b, const figure &c, const figure &d) {
-    return worst(nearest_to(0.0, differences(separations(a, b), separations(c, d))),
-                 worst(skew(a, b), skew(c, d)));
+    return worst(smallest_difference(separations(a, b), separations(c, d)), worst(skew(a, b), skew(c, d)));
 }
 
 double angle_between(double a, double b) { return std::abs(std::remainder(a - b, 2.0 * pi)); }
