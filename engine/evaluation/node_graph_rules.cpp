@@ -272,7 +272,7 @@ void node_graph::prepare_rules() {
 
     prepare_directed_distances(*this);
     value_node_counter_ = 1;
-    set_up_parameter_equations(*this);
+    set_up_parameters(*this);
     set_up_equal_distances(*this);
     set_up_midpoint_hubs(*this);
     label_rigid_groups(unknown_list);
@@ -285,6 +285,7 @@ void node_graph::run_rule_loop(bool include_unlinked) {
         const unknown_values_hidden hidden(*this);
         rule_loop(*this, include_unlinked).run();
     }
+    equate_shared_parameters(*this);
     reserve_for_numeric_solving(*this);
 }
 

@@ -76,7 +76,7 @@ bool rule_sequence::reduce_drawn_geometry() {
 
     attempt(census_.circle_count + census_.ellipse_count > 0, rule_implied_perpendicular);
     attempt(census_.ellipse_count > 0, rule_ellipse_configurations, rule_mode::add);
-    // not handled yet: rule_equal_parameter_links
+    attempt(census_.equal_parameter_count > 0, rule_equal_parameters);
     attempt(census_.midpoint_spoke_count > 0, rule_midpoint_parallel);
 
     attempt(census_.symmetric_count > 0 || census_.circle_count > 0, rule_symmetry_family);
@@ -105,7 +105,8 @@ bool rule_sequence::reduce_drawn_geometry() {
 void rule_sequence::prune_moved_geometry() {
     prune(census_.fixed_count > 0, refresh_listed_connections);
     prune(census_.ellipse_count > 0, rule_ellipse_configurations, rule_mode::prune_only);
-    // not handled yet: prune_curve_parameter_links
+    prune(census_.ellipse_count + census_.parametric_count + census_.spline_count > 0,
+          prune_contacts_at_held_parameters);
 
     prune(census_.circle_count + census_.ellipse_count > 0, prune_circle_line_redundancies);
     prune(census_.equal_distance_count > 0, shared_distance_rules);
@@ -143,9 +144,10 @@ void rule_sequence::prune_drawn_geometry() {
         settle_dependence_connections(graph_.internal_d_list);
     }
 
-    // not handled yet: equal_parameter_rule::prune_derived
+    prune(census_.equal_parameter_count > 0, settle_equal_parameters);
     // not handled yet: parameter_tangency_pass, with new rigid labels after a change
-    // not handled yet: prune_parameter_link_symmetry, with new rigid labels after a change
+    prune(census_.ellipse_count + census_.parametric_count + census_.spline_count > 0,
+          prune_identities_at_held_tangencies);
 
     prune_set_member_connections(graph_.unknown_list);
     if (census_.scalable_set_count > 0) {

@@ -1,10 +1,9 @@
 #include "engine/evaluation/variable_preparation.h"
 
-#include "engine/base/solving_context.h"
-#include "engine/graph/d_node.h"
-#include "engine/graph/graph_contents.h"
+#include "engine/graph/p_node.h"
 #include "engine/graph/variables/e_node.h"
 #include "engine/graph/variables/equal_parameter_d_node.h"
+#include "engine/graph/variables/parameter_classes.h"
 #include "engine/graph/variables/v_node.h"
 
 namespace sketch_solver {
@@ -35,14 +34,6 @@ void reserve_networks_of(visited_set<g_node> &bounded) {
 }
 
 template <class Action>
-void for_each_equal_parameter(graph_contents &graph, Action action) {
-    if (current_solving_context().equal_parameter_count > 0)
-        for (d_node *dimension : graph.application_d_list.members<d_node>())
-            if (dimension->type == GRX_EQUAL_PARAMETER)
-                action(static_cast<equal_parameter_d_node &>(*dimension));
-}
-
-template <class Action>
 void for_each_equation(graph_contents &graph, Action action) {
     for (const node_list *list : {&graph.application_e_list, &graph.internal_e_list})
         for (e_node *equation : list->members<e_node>())
@@ -57,10 +48,10 @@ void measure_tied_variables(graph_contents &graph) {
             variable->measure_start_value();
 }
 
-void set_up_parameter_equations(graph_contents &graph) {
-    for_each_equal_parameter(graph, [&graph](equal_parameter_d_node &equality) {
+void set_up_parameters(graph_contents &graph) {
+    for_each_equal_parameter(graph, [](equal_parameter_d_node &equality) {
         if (equality.first_end->is_enabled())
-            equality.prepare_equation(graph);
+            equality.prepare_links();
     });
     for_each_equation(graph, [](e_node &equation) { equation.prepare_parameters(); });
 }
@@ -86,9 +77,16 @@ unknown_values_hidden::~unknown_values_hidden() {
     }
 }
 
+void equate_shared_parameters(graph_contents &graph) {
+    parameter_classes classes;
+    for_each_equal_parameter(graph, [&](equal_parameter_d_node &equality) {
+        if (equality.takes_part() && classes.join(equality.parameters[0]->representative(),
+                                                  equality.parameters[1]->representative()))
+            equality.prepare_equation(graph);
+    });
+}
+
 void reserve_for_numeric_solving(graph_contents &graph) {
-    for_each_equal_parameter(graph,
-                             [](equal_parameter_d_node &equality) { equality.retire_equation_if_implied(); });
     visited_set<g_node> bounded;
     for_each_equation(graph, [&bounded](const e_node &equation) {
         for (const term_link *term : equation.terms()) {

@@ -12,9 +12,9 @@ class graph_contents;
 /// Once the dimensions have recorded their sides: tied variables take their start values.
 void measure_tied_variables(graph_contents &graph);
 
-/// Replaces each EQUAL_PARAMETER that takes part in the evaluation by an equation, and links all equations to
+/// Takes each EQUAL_PARAMETER that takes part in the evaluation out of the graph, and links all equations to
 /// the geometry of their parameters.
-void set_up_parameter_equations(graph_contents &graph);
+void set_up_parameters(graph_contents &graph);
 
 /// Hides the dimensions whose value is a variable for as long as it lives. The rules take every dimension
 /// for a known value, and would find contradictions and repetitions where there are none.
@@ -29,7 +29,11 @@ private:
     std::vector<d_node *> hidden_;
 };
 
-/// After the rules: marks the connections that no closed form may use. They are all that equations relate to
+/// After the rules: makes equations of the EQUAL_PARAMETERs that they have left, but for those that others
+/// imply.
+void equate_shared_parameters(graph_contents &graph);
+
+/// After that: marks the connections that no closed form may use. They are all that equations relate to
 /// a bounded variable, and all on a geometry that an equation names.
 void reserve_for_numeric_solving(graph_contents &graph);
 

@@ -71,6 +71,13 @@ curve_handle &p_node::help_handle() const { return *dimension.access->help_handl
 
 double p_node::parameter() const { return help_handle().parameter(); }
 
+p_node &p_node::representative() {
+    p_node *last = this;
+    while (last->follows)
+        last = last->follows;
+    return *last;
+}
+
 std::optional<double> p_node::measured_parameter() const {
     // not handled yet: a right angle or a directed distance, which other connections carry
     if (dimension.type == GRX_NORMAL || dimension.distance_direction().is_directed())
@@ -107,6 +114,7 @@ void p_node::make_parameter_unknown() {
 void p_node::reset_links() {
     dimension.flags &= ~(D_PARAMETER_NODES | D_PARAMETER_LINKS | D_HELP_UNKNOWN);
     clear_help_used(dimension, &curve);
+    follows = nullptr;
 }
 
 bool p_node::is_met() const {

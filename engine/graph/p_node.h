@@ -38,6 +38,10 @@ public:
     /// the curve to the other geometry, that takes the freedom of sliding along the curve.
     d_node *fixed_link = nullptr;
 
+    /// While an evaluation stands: a parameter with which the connections keep this one equal, without any
+    /// equation. Null when there is none.
+    p_node *follows = nullptr;
+
     /// The equations and the EQUAL_PARAMETERs that use it.
     std::vector<connector *> users;
 
@@ -56,6 +60,8 @@ public:
     g_node &other_geometry() const;
     curve_handle &help_handle() const;
     double parameter() const;
+    /// The one that it follows in the end; itself when it follows none.
+    p_node &representative();
     /// Where the dimension meets the curve as the geometry lies now, wherever the help point has been left.
     std::optional<double> measured_parameter() const;
 

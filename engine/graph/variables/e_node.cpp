@@ -124,7 +124,8 @@ bool e_node::remove_parameter(p_node &parameter) {
 
 void e_node::prepare_parameters() {
     for (const parameter_term &term : parameter_terms_) {
-        term.parameter->dimension.flags |= D_PARAMETER_NODES | D_PARAMETER_LINKS | D_HELP_UNKNOWN;
+        term.parameter->dimension.flags |=
+            is_internal() ? D_PARAMETER_LINKS : D_PARAMETER_NODES | D_PARAMETER_LINKS | D_HELP_UNKNOWN;
         for (g_node *geometry : {&term.parameter->curve, &term.parameter->other_geometry()}) {
             if (term_of(*geometry))
                 continue;

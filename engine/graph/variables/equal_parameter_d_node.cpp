@@ -1,7 +1,5 @@
 #include "engine/graph/variables/equal_parameter_d_node.h"
 
-#include "engine/base/solving_context.h"
-#include "engine/graph/graph_contents.h"
 #include "engine/graph/p_node.h"
 #include "engine/graph/variables/e_node.h"
 #include "engine/nodes/g_node/g_node.h"
@@ -78,17 +76,18 @@ void equal_parameter_d_node::prepare() {
     flags &= ~D_OUT_OF_PLAY;
 }
 
-void equal_parameter_d_node::prepare_equation(graph_contents &graph) {
-    equation_ = new equal_parameter_equation(graph.internal_e_list, parameters);
-    equation_->begin_evaluation();
+void equal_parameter_d_node::prepare_links() {
+    for (const p_node *parameter : parameters)
+        parameter->dimension.flags |= D_PARAMETER_LINKS;
+    takes_part_ = true;
     step_aside();
 }
 
-void equal_parameter_d_node::retire_equation_if_implied() {
-    const d_node &first = parameters[0]->dimension, &second = parameters[1]->dimension;
-    if (equation_ && end_node_2->same_set(*second_geometry_) && first.type == second.type &&
-        (first.state == PRUNED || second.state == PRUNED))
-        equation_->retire(RESOLVED);
+void equal_parameter_d_node::prepare_equation(graph_contents &graph) {
+    equation_ = new equal_parameter_equation(
+        graph.internal_e_list, {&parameters[0]->representative(), &parameters[1]->representative()});
+    equation_->prepare_parameters();
+    equation_->begin_evaluation();
 }
 
 fixedness equal_parameter_d_node::fixedness_class() const {
@@ -103,6 +102,7 @@ void equal_parameter_d_node::refresh_after_change(const g_node *old_node, g_node
 
 void equal_parameter_d_node::restore_ends() {
     equation_ = nullptr;
+    takes_part_ = false;
     d_node::restore_ends();
 }
 

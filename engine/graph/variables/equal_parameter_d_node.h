@@ -1,13 +1,16 @@
 #pragma once
 
+#include "engine/base/solving_context.h"
 #include "engine/graph/d_node.h"
+#include "engine/graph/graph_contents.h"
 
 namespace sketch_solver {
 
 class e_node;
 
 /// EQUAL_PARAMETER: two dimensions meet one curve at the same place. Each pair is that curve and the other
-/// geometry of one dimension. It is solved as an equation of the engine's own between the two parameters.
+/// geometry of one dimension. What the rules do not restate as a relation of the two other geometries is
+/// solved as an equation of the engine's own between the two parameters.
 class equal_parameter_d_node final : public d_node {
 public:
     /// The parameters must lie on one curve, and their dimensions be at rest on their own geometry.
@@ -21,10 +24,12 @@ public:
 
     /// Whether the two parameters, measured on the present geometry, are the same place of the curve.
     bool parameters_agree() const;
-    /// Makes the equation that takes over from this constraint.
+    /// Between `prepare_links` and the end of the evaluation.
+    bool takes_part() const { return takes_part_; }
+    /// Marks both dimensions as sharing a parameter. From here on the constraint itself is out of the graph.
+    void prepare_links();
+    /// After the rules: makes the equation that takes over from this constraint.
     void prepare_equation(graph_contents &graph);
-    /// After the rules: one geometry that meets the curve twice in the same way needs no equation.
-    void retire_equation_if_implied();
 
     void prepare() override;
     void place() override {}
@@ -36,6 +41,15 @@ public:
 private:
     g_node *second_geometry_;
     e_node *equation_ = nullptr;
+    bool takes_part_ = false;
 };
+
+template <class Action>
+void for_each_equal_parameter(const graph_contents &graph, Action action) {
+    if (current_solving_context().equal_parameter_count > 0)
+        for (d_node *dimension : graph.application_d_list.members<d_node>())
+            if (dimension->type == GRX_EQUAL_PARAMETER)
+                action(static_cast<equal_parameter_d_node &>(*dimension));
+}
 
 } // namespace sketch_solver

@@ -92,10 +92,15 @@ void term_equation::add_residuals(dense_vector &residuals) {
 
 void term_equation::add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) {
     const double factor = row_factor();
+    // What others imply has no foot among the unknowns: its parameter is measured on the geometry.
+    const bool measures_a_parameter =
+        std::ranges::any_of(connection.parameter_terms(), [](const parameter_term &term) {
+            return !term.parameter->dimension.cluster_record();
+        });
     for (const term_link *term : connection.terms()) {
         const v_node *variable = term->variable();
         if (!variable) {
-            if (!term->is_carrier)
+            if (!term->is_carrier || measures_a_parameter)
                 add_geometry_derivatives(*term->node_or_set(), jacobian);
         } else if (const member_record *record = unknown_record(cluster, *variable)) {
             jacobian(first_row, var_column(*record, 0)) +=

@@ -135,6 +135,16 @@ connection_origin connection_origin_rank(const d_node &connection) {
     return connection.has_flag(D_PARAMETER_LINKS) ? ORIGIN_PARAMETER_LINK : ORIGIN_PLAIN;
 }
 
+/// Both connections meet their curves at one place, so what holds for one parameter holds for the other.
+void follow_parameters(const d_node &loser, const d_node &winner) {
+    for (p_node *parameter : loser.parameter_nodes)
+        if (parameter)
+            for (p_node *other : winner.parameter_nodes)
+                if (other && other->curve.same_set(parameter->curve) &&
+                    &other->representative() != &parameter->representative())
+                    parameter->representative().follows = &other->representative();
+}
+
 conflict_result connection_conflict::resolve() const {
     const connection_origin first_rank = connection_origin_rank(first);
     const connection_origin second_rank = connection_origin_rank(second);
@@ -142,13 +152,12 @@ conflict_result connection_conflict::resolve() const {
     if (lower_rank > ORIGIN_FIXED_PARAMETER ||
         (lower_rank == ORIGIN_FIXED_PARAMETER && first_rank == second_rank))
         return NEITHER_GAVE_WAY;
-    // not handled yet: two connections with parameter nodes, which must come to share their parameters
-    if (lower_rank == ORIGIN_PARAMETER_LINK)
-        return NEITHER_GAVE_WAY;
 
     // not handled yet: in a pattern that is folded by its period, the order of the shapes decides a tie
     const bool first_gives_way = first_rank < second_rank;
     d_node &loser = first_gives_way ? first : second;
+    if (lower_rank == ORIGIN_PARAMETER_LINK)
+        follow_parameters(loser, first_gives_way ? second : first);
     loser.retire(REDUNDANT);
     loser.flags &= ~(D_PARAMETER_NODES | D_PARAMETER_LINKS | D_HELP_UNKNOWN);
     return first_gives_way ? FIRST_GAVE_WAY : SECOND_GAVE_WAY;

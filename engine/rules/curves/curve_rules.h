@@ -14,6 +14,20 @@ bool rule_ellipse_configurations(graph_contents &graph, rule_mode mode);
 /// without adding, it prunes the contacts that these then imply.
 bool rule_spline_dependences(graph_contents &graph, rule_mode mode);
 
+/// Makes one geometry of the points, and of the tangents, that EQUAL_PARAMETER holds at one place of a curve,
+/// and puts the point on whatever touches the curve there.
+bool rule_equal_parameters(graph_contents &graph);
+
+/// Once no rule needs to see these incidences any more: leaves either them or the equal parameters.
+void settle_equal_parameters(graph_contents &graph);
+
+/// Prunes what joins two geometries that are held at one parameter of a curve, and the second of two contacts
+/// of one geometry there.
+void prune_contacts_at_held_parameters(graph_contents &graph);
+
+/// Prunes what makes one of two points that two curves carry where both are held in contact.
+void prune_identities_at_held_tangencies(graph_contents &graph);
+
 /// Prunes the incidences that follow from the symmetry of the ellipse about its centre and its axes.
 void prune_ellipse_redundancies(g_node &ellipse);
 
