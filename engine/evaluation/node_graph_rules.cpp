@@ -285,7 +285,7 @@ void node_graph::run_rule_loop(bool include_unlinked) {
         const unknown_values_hidden hidden(*this);
         rule_loop(*this, include_unlinked).run();
     }
-    equate_shared_parameters(*this);
+    link_parameters_to_equations(*this);
     reserve_for_numeric_solving(*this);
 }
 

@@ -145,7 +145,6 @@ void rule_sequence::prune_drawn_geometry() {
     }
 
     prune(census_.equal_parameter_count > 0, settle_equal_parameters);
-    // not handled yet: parameter_tangency_pass, with new rigid labels after a change
     prune(census_.ellipse_count + census_.parametric_count + census_.spline_count > 0,
           prune_identities_at_held_tangencies);
 

@@ -53,7 +53,7 @@ void set_up_parameters(graph_contents &graph) {
         if (equality.first_end->is_enabled())
             equality.prepare_links();
     });
-    for_each_equation(graph, [](e_node &equation) { equation.prepare_parameters(); });
+    for_each_equation(graph, [](e_node &equation) { equation.reserve_parameters(); });
 }
 
 unknown_values_hidden::unknown_values_hidden(graph_contents &graph) {
@@ -77,11 +77,12 @@ unknown_values_hidden::~unknown_values_hidden() {
     }
 }
 
-void equate_shared_parameters(graph_contents &graph) {
+void link_parameters_to_equations(graph_contents &graph) {
+    for_each_equation(graph, [](e_node &equation) { equation.link_parameters(); });
     parameter_classes classes;
     for_each_equal_parameter(graph, [&](equal_parameter_d_node &equality) {
-        if (equality.takes_part() && classes.join(equality.parameters[0]->representative(),
-                                                  equality.parameters[1]->representative()))
+        if (equality.takes_part() &&
+            classes.join(equality.parameters[0]->representative(), equality.parameters[1]->representative()))
             equality.prepare_equation(graph);
     });
 }

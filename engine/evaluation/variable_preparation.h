@@ -12,8 +12,8 @@ class graph_contents;
 /// Once the dimensions have recorded their sides: tied variables take their start values.
 void measure_tied_variables(graph_contents &graph);
 
-/// Takes each EQUAL_PARAMETER that takes part in the evaluation out of the graph, and links all equations to
-/// the geometry of their parameters.
+/// Takes each EQUAL_PARAMETER that takes part in the evaluation out of the graph, and marks the dimensions
+/// whose parameters are unknowns.
 void set_up_parameters(graph_contents &graph);
 
 /// Hides the dimensions whose value is a variable for as long as it lives. The rules take every dimension
@@ -29,9 +29,9 @@ private:
     std::vector<d_node *> hidden_;
 };
 
-/// After the rules: makes equations of the EQUAL_PARAMETERs that they have left, but for those that others
-/// imply.
-void equate_shared_parameters(graph_contents &graph);
+/// After the rules: links the equations to the geometry of their parameters, and makes equations of the
+/// EQUAL_PARAMETERs that the rules have left, but for those that others imply.
+void link_parameters_to_equations(graph_contents &graph);
 
 /// After that: marks the connections that no closed form may use. They are all that equations relate to
 /// a bounded variable, and all on a geometry that an equation names.

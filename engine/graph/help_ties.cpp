@@ -12,6 +12,10 @@ d_node &tie_through_help(g_node &end, g_node &own, dimension_type_code type, con
     if (end.is_ellipse_like())
         tie.access->borrow_help(*dimension.access, *end.shape);
     tie.begin_evaluation();
+    if (p_node *parameter = find_p_node(end, dimension)) {
+        parameter->tie = &tie;
+        tie.flags |= dimension.flags & (D_PARAMETER_LINKS | D_HELP_UNKNOWN);
+    }
     return tie;
 }
 

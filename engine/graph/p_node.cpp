@@ -67,6 +67,8 @@ g_node &p_node::other_geometry() const {
     return *(curve_is_first ? dimension.second_end_node() : dimension.first_end_node());
 }
 
+g_node &p_node::acting_geometry() const { return tie ? *tie->end_node_1 : other_geometry(); }
+
 curve_handle &p_node::help_handle() const { return *dimension.access->help_handle(*curve.shape); }
 
 double p_node::parameter() const { return help_handle().parameter(); }
@@ -79,8 +81,7 @@ p_node &p_node::representative() {
 }
 
 std::optional<double> p_node::measured_parameter() const {
-    // not handled yet: a right angle or a directed distance, which other connections carry
-    if (dimension.type == GRX_NORMAL || dimension.distance_direction().is_directed())
+    if (!tie && (dimension.type == GRX_NORMAL || dimension.distance_direction().is_directed()))
         return std::nullopt;
     return solved_parameter();
 }
@@ -114,6 +115,7 @@ void p_node::make_parameter_unknown() {
 void p_node::reset_links() {
     dimension.flags &= ~(D_PARAMETER_NODES | D_PARAMETER_LINKS | D_HELP_UNKNOWN);
     clear_help_used(dimension, &curve);
+    tie = nullptr;
     follows = nullptr;
 }
 
@@ -146,7 +148,8 @@ bool p_node::is_met() const {
 double p_node::solved_parameter() const {
     if (curve.curve_has_dependence())
         return parameter();
-    return dimension_end_parameter(*curve.shape, dimension.access.get(), *other_geometry().shape).value;
+    return dimension_end_parameter(*curve.shape, acting_dimension().access.get(), *acting_geometry().shape)
+        .value;
 }
 
 void p_node::well_defined_status() {

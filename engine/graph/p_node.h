@@ -38,6 +38,9 @@ public:
     /// the curve to the other geometry, that takes the freedom of sliding along the curve.
     d_node *fixed_link = nullptr;
 
+    /// While an evaluation stands: the connection that meets the curve on behalf of a right angle or a
+    /// directed distance. Null when the dimension does so itself.
+    d_node *tie = nullptr;
     /// While an evaluation stands: a parameter with which the connections keep this one equal, without any
     /// equation. Null when there is none.
     p_node *follows = nullptr;
@@ -58,11 +61,15 @@ public:
     bool is_of_application() const { return (flags & P_OF_APPLICATION) != 0; }
     /// The geometry at the other end of the dimension.
     g_node &other_geometry() const;
+    d_node &acting_dimension() const { return tie ? *tie : dimension; }
+    /// The same at the other end of the acting dimension.
+    g_node &acting_geometry() const;
     curve_handle &help_handle() const;
     double parameter() const;
     /// The one that it follows in the end; itself when it follows none.
     p_node &representative();
     /// Where the dimension meets the curve as the geometry lies now, wherever the help point has been left.
+    /// None when neither it nor a tie does.
     std::optional<double> measured_parameter() const;
 
     /// Toggles between fixed and free, and tells the application at once.

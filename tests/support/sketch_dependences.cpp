@@ -113,6 +113,10 @@ bool hold_fixed_help(dimension &added, dimension_system &engine) {
 
 vector2 place_of(const help_point &help) { return held_place(help).point; }
 
+bool has_foot_on_its_ends(const dimension &measured) {
+    return measured.type != GRX_NORMAL && measured.direction_kind == GRX_NOT_DIRECTED;
+}
+
 double miss_at(const help_point &help, const figure &other) {
     const track_point here = held_place(help);
     if (other.kind == GRX_LINE)
@@ -123,7 +127,7 @@ double miss_at(const help_point &help, const figure &other) {
 double fixed_help_violation(const dimension &measured) {
     double missed = 0.0;
     for (const help_point &help : measured.help) {
-        if (!help.fixed || measured.type == GRX_NORMAL || measured.direction_kind != GRX_NOT_DIRECTED)
+        if (!help.fixed || !has_foot_on_its_ends(measured))
             continue;
         const track_point here = held_place(help);
         const geometry &other = *measured.ends[measured.ends[0] == help.on ? 1 : 0];

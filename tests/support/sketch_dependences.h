@@ -14,6 +14,8 @@ double lag_of(const dimension &dependence);
 
 /// Makes and fixes the parameter nodes that the help of a new dimension asks for; false when one is refused.
 bool hold_fixed_help(dimension &added, dimension_system &engine);
+/// A right angle and a directed distance meet a curve along another line than the one to the other geometry.
+bool has_foot_on_its_ends(const dimension &measured);
 /// By how much `other` misses having its foot on a curve, or touching it, at the place of `help`. Another
 /// curve is not measured.
 double miss_at(const help_point &help, const figure &other);

@@ -65,7 +65,8 @@ double equal_parameter_miss(const dimension &equality) {
         if (help == meeting->help.end())
             return NAN;
         places.push_back(place_of(*help));
-        missed = std::max(missed, miss_at(*help, *meeting->ends[meeting->ends[0] == curve ? 1 : 0]));
+        if (has_foot_on_its_ends(*meeting))
+            missed = std::max(missed, miss_at(*help, *meeting->ends[meeting->ends[0] == curve ? 1 : 0]));
     }
     return std::max(missed, (places[0] - places[1]).length());
 }

@@ -122,11 +122,15 @@ bool e_node::remove_parameter(p_node &parameter) {
                          [&](const parameter_term &term) { return term.parameter == &parameter; }) > 0;
 }
 
-void e_node::prepare_parameters() {
+void e_node::reserve_parameters() {
+    for (const parameter_term &term : parameter_terms_)
+        for (d_node *dimension : {&term.parameter->dimension, &term.parameter->acting_dimension()})
+            dimension->flags |= D_PARAMETER_NODES | D_PARAMETER_LINKS | D_HELP_UNKNOWN;
+}
+
+void e_node::link_parameters() {
     for (const parameter_term &term : parameter_terms_) {
-        term.parameter->dimension.flags |=
-            is_internal() ? D_PARAMETER_LINKS : D_PARAMETER_NODES | D_PARAMETER_LINKS | D_HELP_UNKNOWN;
-        for (g_node *geometry : {&term.parameter->curve, &term.parameter->other_geometry()}) {
+        for (g_node *geometry : {&term.parameter->curve, &term.parameter->acting_geometry()}) {
             if (term_of(*geometry))
                 continue;
             add_term(*geometry, {});
@@ -143,7 +147,7 @@ void e_node::restore_ends() {
 bool e_node::update_parameters() const {
     return std::ranges::all_of(parameter_terms_, [](const parameter_term &term) {
         const p_node &parameter = *term.parameter;
-        if (parameter.dimension.cluster_record())
+        if (parameter.acting_dimension().cluster_record())
             return true;
         const std::optional<double> measured = parameter.measured_parameter();
         if (measured)

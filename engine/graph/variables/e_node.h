@@ -37,9 +37,10 @@ public:
     void add_parameter(p_node &parameter, equation_term described);
     /// False when the equation has no such term.
     bool remove_parameter(p_node &parameter);
-    /// For one evaluation: links the equation to the geometry that decides its parameters, and has those
-    /// treated as unknowns. `restore_ends` takes the links away.
-    void prepare_parameters();
+    /// Before the rules: has the parameters treated as unknowns.
+    void reserve_parameters();
+    /// After them: links the equation to the geometry that decides its parameters, until `restore_ends`.
+    void link_parameters();
 
     // --- What it says ---
 

@@ -78,7 +78,8 @@ void equal_parameter_d_node::prepare() {
 
 void equal_parameter_d_node::prepare_links() {
     for (const p_node *parameter : parameters)
-        parameter->dimension.flags |= D_PARAMETER_LINKS;
+        for (d_node *dimension : {&parameter->dimension, &parameter->acting_dimension()})
+            dimension->flags |= D_PARAMETER_LINKS;
     takes_part_ = true;
     step_aside();
 }
@@ -86,7 +87,7 @@ void equal_parameter_d_node::prepare_links() {
 void equal_parameter_d_node::prepare_equation(graph_contents &graph) {
     equation_ = new equal_parameter_equation(
         graph.internal_e_list, {&parameters[0]->representative(), &parameters[1]->representative()});
-    equation_->prepare_parameters();
+    equation_->link_parameters();
     equation_->begin_evaluation();
 }
 

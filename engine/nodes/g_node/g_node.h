@@ -34,7 +34,6 @@ class cyclic_counter;
 class d3_hub_node;
 class d4_value_node;
 class d_node;
-class dp_value_node;
 class hub_node;
 class linear_pattern_node;
 class node_functor;
@@ -236,7 +235,6 @@ public:
     virtual d3_hub_node *as_d3_hub() { return nullptr; }
     virtual value_node *as_value_node() { return nullptr; }
     virtual d4_value_node *as_d4_value_node() { return nullptr; }
-    virtual dp_value_node *as_dp_value_node() { return nullptr; }
     virtual rigid_proxy_node *as_rigid_proxy() { return nullptr; }
     virtual v_node *as_v_node() { return nullptr; }
     virtual pattern_node *as_pattern() { return nullptr; }
@@ -246,7 +244,6 @@ public:
     bool is_variable() const { return const_cast<g_node *>(this)->as_v_node() != nullptr; }
     bool is_any_value_node() const { return const_cast<g_node *>(this)->as_value_node() != nullptr; }
     bool is_d4_value_node() const { return const_cast<g_node *>(this)->as_d4_value_node() != nullptr; }
-    bool is_dp_value_node() const { return const_cast<g_node *>(this)->as_dp_value_node() != nullptr; }
 
     // ==== Nodes that stand for others ====
 

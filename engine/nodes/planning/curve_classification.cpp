@@ -20,7 +20,6 @@ struct ellipse_census {
     int rim = 0;
     bool rim_on_curve = false;
     int own_parameter_links = 0;
-    int shared_own_parameter_links = 0;
     int far_parameter_links = 0;
     bool parameter_partner_is_line = false;
 
@@ -29,7 +28,7 @@ struct ellipse_census {
 
     bool takes_too_much() const {
         return taken > ellipse_freedoms || centre > centre_freedoms || angular > 1 || major_radius > 1 ||
-               minor_radius > 1 || shared_own_parameter_links > 1;
+               minor_radius > 1;
     }
 
     void count_radius(dimension_type_code type) {
@@ -81,15 +80,13 @@ struct ellipse_census {
     }
 
     void count_parameter_link(const link_end &end) {
-        const bool is_shared = end.dimension()->value_node_link() != nullptr;
+        ++taken;
         if (end.connection()->first_end == &end) {
             ++own_parameter_links;
-            shared_own_parameter_links += is_shared;
             parameter_partner_is_line = end.far_node()->is_line();
         } else {
             ++far_parameter_links;
         }
-        taken += !is_shared;
     }
 };
 
@@ -117,8 +114,7 @@ std::optional<local_solve_code> classify_ellipse(const g_node &ellipse) {
     for (const link_end *end : ellipse.links.enabled()) {
         if (end->dimension()->is_identity_link())
             return census.taken == 0 && ellipse.links.active() == 1 ? LOCAL_DIRECT : LOCAL_NONE;
-        if (has_type(*end, GRX_PARAMETER_LINK) && census.own_parameter_links > 0 &&
-            census.shared_own_parameter_links == 0)
+        if (has_type(*end, GRX_PARAMETER_LINK) && census.own_parameter_links > 0)
             return std::nullopt;
         census.count_link(*end);
         if (census.rim > 1)

@@ -93,14 +93,12 @@ bool link_census::count_dependence(const link_end &end) {
 }
 
 bool link_census::count_parameter_link(const link_end &end) {
-    const d_node &connection = *end.dimension();
-    if (connection.first_end == &end) {
+    if (end.connection()->first_end == &end) {
         ++own_parameter_links;
         parameter_curve_kind = end.far_node()->kind();
         return true;
     }
     ++far_parameter_links;
-    far_parameter_links_valued += connection.value_node_link() != nullptr;
     return false;
 }
 

@@ -30,10 +30,9 @@ struct link_census {
     bool own_dependence = false;
     int other_dependences = 0;
 
-    /// Parameter links on this node as their curve, and on other curves; "shared" ones have a value node.
+    /// Parameter links on this node as their curve, and on other curves.
     int own_parameter_links = 0;
     int far_parameter_links = 0;
-    int far_parameter_links_valued = 0;
     /// The kind at the other end of an own parameter link.
     geometry_type_code parameter_curve_kind = GRX_AUXILIARY;
 

@@ -96,9 +96,6 @@ public:
             return LOCAL_NONE;
         if (census_.value_linked > 1 && links_ && links_share_an_equation(*links_))
             return LOCAL_NONE;
-        if (census_.far_parameter_links_valued > 0 &&
-            census_.far_parameter_links > census_.far_parameter_links_valued)
-            return LOCAL_NONE;
 
         if (has_unresolved_offset(geometry_))
             return classify_as_group(geometry_, out_node_, links_, census_.value_linked);

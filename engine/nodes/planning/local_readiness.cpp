@@ -77,7 +77,6 @@ public:
     /// Without `strict`, whatever can be placed at all is ready.
     readiness_procedure(g_node &geometry, const link_stack &links_out, bool strict)
         : geometry_(geometry), strict_(strict) {
-        // not handled yet: parameter links, which make a node wait for the others that share the parameter
         for (link_end *end : links_out)
             if (!has_type(*end, GRX_EQUAL_RADIUS) && !has_type(*end, GRX_PARAMETER_LINK))
                 links_.push(end);
@@ -346,7 +345,6 @@ local_readiness g_node::local_solve(g_node **out_node, bool allow_centre_split) 
 
     switch (local_code) {
     case LOCAL_NONE:
-        // not handled yet: trying a curve again with its parameter links replaced by coincidences
         return READINESS_NOT_LOCAL;
     case LOCAL_LINE_CLUSTER:
     case LOCAL_CLUSTER:

@@ -59,10 +59,8 @@ struct member_record {
     bool has_component(int component) const { return component >= 0 && component < roles.count; }
     /// By how much the component changes for a unit step of its unknown.
     double rate(int component) const {
-        const component_unit unit = roles.units[component];
-        return (reversed[component] ? -1.0 : 1.0) / (unit == component_unit::length  ? 1.0
-                                                     : unit == component_unit::angle ? vars.angular_scale
-                                                                                     : vars.parameter_scale);
+        const double scale = roles.units[component] == component_unit::angle ? vars.angular_scale : 1.0;
+        return (reversed[component] ? -1.0 : 1.0) / scale;
     }
     /// Before the columns are numbered: the component exists and follows no other record.
     bool owns(int component) const {

@@ -70,8 +70,6 @@ component_roles referred_components(g_node &geometry) {
         roles.count = 1;
         roles.units[0] = geometry.has_direction() ? component_unit::angle : component_unit::length;
     }
-    if (geometry.is_dp_value_node())
-        roles.units[0] = component_unit::parameter;
     return roles;
 }
 

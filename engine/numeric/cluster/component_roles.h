@@ -23,8 +23,7 @@ inline constexpr int translation_component = 0;
 /// unit.
 enum class component_unit : char {
     length,
-    angle,    ///< or another pure number, as the scale of a set; scaled by `geometry_vars::angular_scale`
-    parameter ///< of a curve; scaled by `geometry_vars::parameter_scale`
+    angle, ///< or another pure number, as the scale of a set; scaled by `geometry_vars::angular_scale`
 };
 
 struct component_roles {

@@ -331,9 +331,7 @@ std::optional<local_cluster::balance> local_cluster::count_balance() {
     }
     for (const constraint_record &record : constraints) {
         const connector &connection = *record.connection;
-        // not handled yet: counting shared parameters
-        if (connection.needs_numeric_solving || connection.type == GRX_DEPENDENCE ||
-            (connection.type == GRX_PARAMETER_LINK && connection.as_d_node()->value_node_link()))
+        if (connection.needs_numeric_solving || connection.type == GRX_DEPENDENCE)
             return std::nullopt;
         // Held at one parameter, a tangent line has its direction from the curve.
         const bool holds_direction =

@@ -206,13 +206,14 @@ g_node *numeric_cluster::same_set_member(g_node *geometry) const {
 }
 
 equation_list *numeric_cluster::equation_list_for(const connector *connection) {
+    const bool is_pull = drag || gives_way_to_bounds;
     // Bounds take no freedoms, so the analysis sees neither them nor what is only there for them.
     if (const e_node *stated = connection->as_e_node(); stated && stated->is_inequality())
         return analysing                      ? nullptr
-               : !drag                        ? &inequalities
+               : !is_pull                     ? &inequalities
                : held_bounds.contains(stated) ? &equations
                                               : nullptr;
-    if (!drag && only_serves_a_bound(*connection))
+    if (!is_pull && only_serves_a_bound(*connection))
         return analysing ? nullptr : &inactive;
     const d_node *dimension = connection->as_d_node();
     return dimension && dimension->always_satisfied() && !analysing ? &objective : &equations;

@@ -201,6 +201,9 @@ public:
     /// A pull knows no inequalities. These are the ones that it has run into during one `iterate`, with the
     /// value at which each holds its variable.
     std::unordered_map<const connector *, double> held_bounds;
+    /// A dragged radius or direction, which is held at its target, has run into a bound: it is pulled there
+    /// without any, and then let go for the one that it has run into.
+    bool gives_way_to_bounds = false;
 
     /// How often the equations have been deleted: what was noted about them holds while this stays.
     int generation = 0;

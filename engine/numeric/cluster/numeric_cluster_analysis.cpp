@@ -16,6 +16,7 @@
 #include "engine/numeric/cluster/rigid_motion_slack.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
 #include "engine/numeric/iteration/start_values.h"
+#include "engine/numeric/variables/drag_holds.h"
 
 #include <algorithm>
 #include <utility>
@@ -77,8 +78,7 @@ bool only_angular(const numeric_cluster &cluster) {
 
 bool has_dragged_radius(const numeric_cluster &cluster) {
     return std::ranges::any_of(cluster.constraints, [](const constraint_record &record) {
-        const r_node *radius = record.connection->as_r_node();
-        return radius && radius->geometry->drag && radius->geometry->drag->radius == radius;
+        return record.connection->is_r_node() && is_drag_hold(*record.connection);
     });
 }
 

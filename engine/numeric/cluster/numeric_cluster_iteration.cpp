@@ -10,6 +10,7 @@
 #include "engine/numeric/iteration/newton_driver.h"
 #include "engine/numeric/iteration/solution_search.h"
 #include "engine/numeric/iteration/start_values.h"
+#include "engine/numeric/variables/drag_holds.h"
 #include "engine/numeric/variables/term_equations.h"
 
 namespace sketch_solver {
@@ -91,8 +92,9 @@ iteration_result numeric_cluster::iterate(iteration_options options) {
     const bool has_feet_at_ends = !drag && std::ranges::any_of(help_on_curves(), [](const curve_help &foot) {
         return foot.help->tag() != END_NONE;
     });
+    drag_holds holds(*this);
     start_values start;
-    if (options.restore || drag || is_lone_curve || has_feet_at_ends)
+    if (options.restore || drag || !holds.empty() || is_lone_curve || has_feet_at_ends)
         start.save(*this);
     const auto stage = [&](bool hold_lone_curve, bool hold_ends) {
         // A drag goes on from its last place, and every call of it counts as a move.
@@ -131,12 +133,21 @@ iteration_result numeric_cluster::iterate(iteration_options options) {
                 found.restore(*this);
         }
     }
+    if (!drag && !holds.empty() && !has_converged(outcome.result)) {
+        gives_way_to_bounds = true;
+        start.restore(*this);
+        outcome = stages(false);
+    }
     // Every call starts without them, and so a bound is left as soon as the pull leads away from it.
-    while (drag && has_converged(outcome.result) && hold_exceeded_bound(*this)) {
+    for (std::size_t left = constraints.size(); (drag || gives_way_to_bounds) && left > 0; --left) {
+        if (!has_converged(outcome.result) || !hold_exceeded_bound(*this))
+            break;
+        holds.let_go();
         start.restore(*this);
         outcome = stages(is_lone_curve);
     }
     held_bounds.clear();
+    gives_way_to_bounds = false;
     if (options.restore && !has_converged(outcome.result))
         start.restore(*this);
     for (g_node *curve : dependent_curves)

@@ -20,7 +20,6 @@ vector2 contact_foot_point(const g_node &curve, const d_node &connection, const 
 bool check_contact_triangle(const numeric_cluster &cluster, const contact_triangle &triangle) {
     constexpr double share_of_scale = 0.05;
     constexpr double least_cosine = 0.9;
-    // not handled yet: a point whose parameter is shared with the tangency is accepted wherever it is drawn
     const auto is_near_on = [&](const g_node &curve, const d_node &coincidence, const g_node &other) {
         // A line meets an ellipse that it touches nowhere else.
         if (!curve.is_ellipse_like() || (curve.kind() == GRX_ELLIPSE && other.is_line()))

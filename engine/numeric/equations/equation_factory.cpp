@@ -83,7 +83,7 @@ bool equation_factory::serve(const constraint_record &record) {
         return true;
     }
     if (r_node *radius = record.connection->as_r_node())
-        return serve_radius(*radius, *list);
+        return record.state != constraint_state::in_force || serve_radius(*radius, *list);
     // The equation of a hub is dropped in the name of its first spoke, and the others must not bring it back.
     if (const d_node *dropped = record.connection->as_d_node();
         dropped && dropped->hub_of() && record.state == constraint_state::redundant)

@@ -35,7 +35,7 @@ void bound_step(const v_node &variable, const member_record &record, dense_vecto
 
 /// The unknown that the equation of the parameter's dimension keeps for it; null when the cluster has none.
 const curve_parameter *foot_of(const p_node &parameter) {
-    const constraint_record *record = parameter.dimension.cluster_record();
+    const constraint_record *record = parameter.acting_dimension().cluster_record();
     return record && record->equation ? record->equation->find_parameter(parameter.curve) : nullptr;
 }
 
@@ -95,7 +95,7 @@ void term_equation::add_derivatives(sparse_matrix &jacobian, dense_vector &step_
     // What others imply has no foot among the unknowns: its parameter is measured on the geometry.
     const bool measures_a_parameter =
         std::ranges::any_of(connection.parameter_terms(), [](const parameter_term &term) {
-            return !term.parameter->dimension.cluster_record();
+            return !term.parameter->acting_dimension().cluster_record();
         });
     for (const term_link *term : connection.terms()) {
         const v_node *variable = term->variable();
@@ -223,9 +223,12 @@ bool hold_exceeded_bound(numeric_cluster &cluster) {
             most = beyond;
         }
     }
-    if (worst)
-        cluster.held_bounds.emplace(worst, *worst->nearest_bound());
-    return worst != nullptr;
+    if (!worst)
+        return false;
+    if (cluster.gives_way_to_bounds)
+        cluster.held_bounds.clear();
+    cluster.held_bounds.emplace(worst, *worst->nearest_bound());
+    return true;
 }
 
 } // namespace sketch_solver

@@ -70,6 +70,7 @@ private:
 };
 
 /// Enters the bound that is exceeded most, of those not held yet, in `held_bounds`; false when there is none.
+/// A drag that gives way to bounds has room for one.
 bool hold_exceeded_bound(numeric_cluster &cluster);
 
 /// The connection only gives a bounded variable its value, and needs a row only while a bound is reached.

@@ -57,7 +57,6 @@ std::optional<transform> motion_to_follow(const link_end &end) {
     case GRX_MIDPOINT_SPOKE:
         return middle_spoke_motion(end);
     default:
-        // not handled yet: a contact whose curve parameter is shared with a point follows that point too
         return far_geometry_motion(end, false);
     }
 }

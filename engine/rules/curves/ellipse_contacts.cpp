@@ -60,7 +60,6 @@ void prune_mirrored_antipode(g_node &ellipse, const antipodes &ends) {
 
 /// The tangents at the two ends are parallel.
 void prune_parallel_tangent_contact(g_node &ellipse, const antipodes &ends) {
-    // not handled yet: a point that is on its tangent through a shared parameter only
     for (const auto [tangent, on_tangent] : few_lines_through(ends.near)) {
         figure f = ends.reasons;
         f.use(&on_tangent);

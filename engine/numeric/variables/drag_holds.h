@@ -1,0 +1,36 @@
+#pragma once
+
+#include <vector>
+
+namespace sketch_solver {
+
+class connector;
+class g_node;
+class numeric_cluster;
+struct constraint_record;
+
+/// The connection keeps a dragged radius or direction at its target.
+bool is_drag_hold(const connector &connection);
+
+/// All of them in a cluster that has inequalities; none in any other. At a bound they can be let go for as
+/// long as this lives.
+class drag_holds {
+public:
+    explicit drag_holds(numeric_cluster &cluster);
+    drag_holds(const drag_holds &) = delete;
+    drag_holds &operator=(const drag_holds &) = delete;
+    ~drag_holds();
+
+    bool empty() const { return holds_.empty(); }
+    void let_go();
+
+private:
+    struct hold {
+        constraint_record *record;
+        g_node *handle; ///< null for a radius
+        int direction_label;
+    };
+    std::vector<hold> holds_;
+};
+
+} // namespace sketch_solver
