@@ -441,7 +441,7 @@ void QEBQZConstraintManager::ValueChanged(const QEBQZElementH &dimension) {
 }
 
 bool QEBQZConstraintManager::IsMovable(const QEBQZElementH &geometry) {
-    if (!is_free(geometry))
+    if (!is_live(geometry) || !takes_motion(as<QEBQZGeometry>(geometry)))
         return false;
     const QEBQZConstraintH reference = QEBQZConstraintIterator::Find(geometry, QEB2DCstType::Reference);
     return reference.IsNull() || reference->GetCstMode() != QEB2DCstMode::Driving;

@@ -46,13 +46,6 @@ void undo_unless_taken(void *geometry, HRESULT status) {
         manager->SetUndoRequest(element_of(geometry));
 }
 
-/// The engine knows neither of a protection that was set after the node was made, nor of that of a support.
-bool takes_motion(const QEBQZGeometry &geometry) {
-    return geometry.Autorization(PROTECTION_FIXED) &&
-           (!geometry.IsKindOf(QEBQZCurveBd_Type) ||
-            static_cast<const QEBQZCurveBd &>(geometry).GetSupport()->Autorization(PROTECTION_FIXED));
-}
-
 /// A curve is rebuilt from all its parents after the solve. If the host has erased its ties to them, or taken
 /// one out of the solver, it will not lie where the engine has satisfied its other constraints.
 bool would_leave_constraints(QEBQZGeometry &geometry) {

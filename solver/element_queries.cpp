@@ -13,6 +13,12 @@ bool in_same_model(const QEBQZObjectH &first, const QEBQZObjectH &second) {
            as<QEBQZElement>(first).GetModel() == as<QEBQZElement>(second).GetModel();
 }
 
+bool takes_motion(const QEBQZGeometry &geometry) {
+    return geometry.Autorization(PROTECTION_FIXED) &&
+           (!geometry.IsKindOf(QEBQZCurveBd_Type) ||
+            static_cast<const QEBQZCurveBd &>(geometry).GetSupport()->Autorization(PROTECTION_FIXED));
+}
+
 bool is_loose(const QEBQZElementH &element) {
     return is_free(element) && QEBQZConstraintIterator::Find(element, QEB2DCstType::Reference).IsNull();
 }

@@ -47,6 +47,10 @@ inline bool is_relimitation(QEB2DCstType type) {
     return type == QEB2DCstType::RelimitBegin || type == QEB2DCstType::RelimitEnd;
 }
 
+/// Whether a motion reaches a live geometry: neither it nor its support is protected. The engine knows
+/// neither of a protection that was set after the node was made, nor of that of a support.
+bool takes_motion(const QEBQZGeometry &geometry);
+
 /// False when either is null.
 bool in_same_model(const QEBQZObjectH &first, const QEBQZObjectH &second);
 
