@@ -232,6 +232,7 @@ void node_graph::assign_statuses() {
 /// Ends a chain. No connection leaves it as solved unless it holds on the geometry that the application will
 /// get.
 node_graph::verdict node_graph::apply_results(report_basis basis) {
+    for_each_parameter([](p_node &parameter) { parameter.catch_up(); });
     derive_public_statuses();
 
     // Taking one network back can break a connection that has passed already. Each round but the last leaves

@@ -79,6 +79,7 @@ unknown_values_hidden::~unknown_values_hidden() {
 
 void link_parameters_to_equations(graph_contents &graph) {
     for_each_equation(graph, [](e_node &equation) { equation.link_parameters(); });
+    for_each_equal_parameter(graph, [](equal_parameter_d_node &equality) { equality.release_parameters(); });
     parameter_classes classes;
     for_each_equal_parameter(graph, [&](equal_parameter_d_node &equality) {
         if (equality.takes_part() &&

@@ -119,9 +119,9 @@ void p_node::reset_links() {
     follows = nullptr;
 }
 
-bool p_node::is_met() const {
-    const curve_values here = curve.shape->evaluate(parameter());
-    const solve_geometry &other = *other_geometry().shape;
+bool p_node::is_met_at(double place) const {
+    const curve_values here = curve.shape->evaluate(place);
+    const solve_geometry &other = *acting_geometry().shape;
     const auto has_foot_here = [&here](vector2 place) {
         return std::abs(dot(place - here.point, unit_vector(here.first))) < linear_resolution();
     };
@@ -130,34 +130,42 @@ bool p_node::is_met() const {
     if (other.folded_kind() != GRX_ELLIPSE)
         return has_foot_here(other.position());
 
-    const solve_point place(here.point);
+    const solve_point meeting(here.point);
     const curve_handle *help = dimension.access->help_handle(other);
     curve_handle on_other = help ? *help : curve_handle(other);
     if (!help)
         on_other.set_point(here.point);
-    curve_handle at_place(place);
-    at_place.set_point(here.point);
+    curve_handle at_meeting(meeting);
+    at_meeting.set_point(here.point);
     // Beyond the end of the other curve there is no foot, and its help point has stopped at that end.
     if (!on_other.is_fixed())
-        nearest_points(other, on_other, place, at_place, on_other, at_place);
+        nearest_points(other, on_other, meeting, at_meeting, on_other, at_meeting);
     const curve_values there = other.evaluate(on_other.parameter());
     return has_foot_here(there.point) && are_parallel_tangents(here.first, there.first);
 }
 
+void p_node::catch_up() {
+    if (!follows)
+        return;
+    if (const std::optional<double> solved = representative().measured_parameter())
+        dimension.access->move_help_parameter(*curve.shape, *solved);
+}
+
 /// Not every placement moves the help point along. But a dependent curve has kept only its last shape.
-double p_node::solved_parameter() const {
+std::optional<double> p_node::solved_parameter() const {
     if (curve.curve_has_dependence())
         return parameter();
-    return dimension_end_parameter(*curve.shape, acting_dimension().access.get(), *acting_geometry().shape)
-        .value;
+    const end_parameter place =
+        dimension_end_parameter(*curve.shape, acting_dimension().access.get(), *acting_geometry().shape);
+    return place.found ? std::optional(place.value) : std::nullopt;
 }
 
 void p_node::well_defined_status() {
-    const double final_parameter = solved_parameter();
+    const double final_parameter = solved_parameter().value_or(parameter());
     const double speed = curve.shape->evaluate(final_parameter).first.length();
     const evaluation_mode_scope trial(
         composes_second_transform(current_evaluation_mode()) ? MODE_THIRD_ON_SECOND : MODE_THIRD);
-    double difference = solved_parameter() - final_parameter;
+    double difference = solved_parameter().value_or(parameter()) - final_parameter;
     if (!curve.shape->is_bounded())
         difference = std::remainder(difference, curve.shape->period());
     status = std::abs(difference) * speed < linear_resolution() ? WELL_DEF : UNDER_DEF;

@@ -69,7 +69,7 @@ public:
     /// The one that it follows in the end; itself when it follows none.
     p_node &representative();
     /// Where the dimension meets the curve as the geometry lies now, wherever the help point has been left.
-    /// None when neither it nor a tie does.
+    /// None when neither it nor a tie does, or there is no such place.
     std::optional<double> measured_parameter() const;
 
     /// Toggles between fixed and free, and tells the application at once.
@@ -83,7 +83,10 @@ public:
     /// Takes that back.
     void reset_links();
     /// Whether the other geometry has its foot, or touches the curve, at the parameter.
-    bool is_met() const;
+    bool is_met() const { return is_met_at(parameter()); }
+    bool is_met_at(double place) const;
+    /// Takes the parameter that it follows to where that one has been solved.
+    void catch_up();
     /// WELL_DEF when trial and final solve agree on the parameter, else UNDER_DEF.
     void well_defined_status();
     /// Derives the public status; that of a free parameter follows a failure of its dimension.
@@ -101,7 +104,7 @@ public:
 private:
     ~p_node() = default;
     g_status_code g_status() const;
-    double solved_parameter() const;
+    std::optional<double> solved_parameter() const;
 };
 
 /// The parameter node of `dimension` on `curve`, or on the node of which `curve` is an image; for a fixed

@@ -23,6 +23,11 @@ double length_per_parameter(const std::array<p_node *, 2> &parameters) {
     return speed;
 }
 
+void mark_as_shared(const p_node &parameter) {
+    for (d_node *dimension : {&parameter.dimension, &parameter.acting_dimension()})
+        dimension->flags |= D_PARAMETER_LINKS;
+}
+
 class equal_parameter_equation final : public e_node {
 public:
     equal_parameter_equation(node_list &owner, const std::array<p_node *, 2> &parameters)
@@ -64,7 +69,7 @@ bool equal_parameter_d_node::parameters_agree() const {
     const std::optional<double> first = parameters[0]->measured_parameter();
     const std::optional<double> second = parameters[1]->measured_parameter();
     const solve_geometry &curve = *end_node_1->shape;
-    return first && second &&
+    return first && second && parameters[0]->is_met_at(*first) && parameters[1]->is_met_at(*second) &&
            std::abs(parameter_difference(curve, *first, *second)) * curve.evaluate(*first).first.length() <
                linear_resolution() &&
            (curve.evaluate(*first).point - curve.evaluate(*second).point).length() < linear_resolution();
@@ -77,16 +82,24 @@ void equal_parameter_d_node::prepare() {
 }
 
 void equal_parameter_d_node::prepare_links() {
-    for (const p_node *parameter : parameters)
-        for (d_node *dimension : {&parameter->dimension, &parameter->acting_dimension()})
-            dimension->flags |= D_PARAMETER_LINKS;
+    mark_as_shared(*parameters[0]);
+    mark_as_shared(*parameters[1]);
     takes_part_ = true;
     step_aside();
 }
 
+void equal_parameter_d_node::release_parameters() {
+    for (const p_node *parameter : parameters)
+        for (d_node *dimension : {&parameter->dimension, &parameter->acting_dimension()})
+            if (!dimension->has_flag(D_HELP_UNKNOWN))
+                dimension->flags &= ~D_PARAMETER_LINKS;
+}
+
 void equal_parameter_d_node::prepare_equation(graph_contents &graph) {
-    equation_ = new equal_parameter_equation(
-        graph.internal_e_list, {&parameters[0]->representative(), &parameters[1]->representative()});
+    p_node &first = parameters[0]->representative(), &second = parameters[1]->representative();
+    mark_as_shared(first);
+    mark_as_shared(second);
+    equation_ = new equal_parameter_equation(graph.internal_e_list, {&first, &second});
     equation_->link_parameters();
     equation_->begin_evaluation();
 }

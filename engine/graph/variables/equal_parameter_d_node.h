@@ -28,7 +28,9 @@ public:
     bool takes_part() const { return takes_part_; }
     /// Marks both dimensions as sharing a parameter. From here on the constraint itself is out of the graph.
     void prepare_links();
-    /// After the rules: makes the equation that takes over from this constraint.
+    /// Once the rules have run: takes those marks back. An equation sets them again where it is needed.
+    void release_parameters();
+    /// Makes the equation that takes over from this constraint.
     void prepare_equation(graph_contents &graph);
 
     void prepare() override;

@@ -45,8 +45,12 @@ void g_node::remove() {
     remove_connections_on(radius_links);
     while (!p_nodes.empty())
         p_nodes.back()->remove();
-    while (auto *term = static_cast<term_link *>(term_links.first()))
-        term->equation().remove_term(*term);
+    while (auto *term = static_cast<term_link *>(term_links.first())) {
+        e_node &equation = term->equation();
+        equation.remove_term(*term);
+        // It says something else now, which nobody has solved.
+        equation.mark_changed(CHANGED_UNTIL_RE_EVALUATE);
+    }
 
     for (g_node *copy : split_copies)
         static_cast<split_copy_node *>(copy)->source_ = nullptr;
