@@ -1,8 +1,20 @@
 #include "engine/evaluation/node_graph.h"
 
 #include "engine/graph/d_node.h"
+#include "engine/graph/variables/e_node.h"
 
 namespace sketch_solver {
+namespace {
+
+/// A variable may have been measured from another side, or from an older drawing, when its equation was
+/// solved then.
+void forget_broken_equations(const node_list &equations) {
+    for (e_node *equation : equations.members<e_node>())
+        if (equation->public_status == D_SOLVED && !equation->check_satisfied())
+            equation->public_status = D_UNKNOWN;
+}
+
+} // namespace
 
 void node_graph::undo_partition(undo_mode mode) {
     reports_undo_ = true;
@@ -11,6 +23,7 @@ void node_graph::undo_partition(undo_mode mode) {
         undo_to_initial();
     else if (state_ == STATE_EVALUATED || state_ == STATE_UNDONE)
         undo_to_previous();
+    forget_broken_equations(application_e_list);
     if (has_motion_to_report())
         regenerate_dependent_curves();
 }

@@ -156,8 +156,11 @@ void connector::set_value(double value) { access->set_value(value); }
 double connector::stated_value() const { return access->value(); }
 
 void connector::erase_variable() {
-    if (value_end && value_end->connection() == this)
-        value_node_object()->erase();
+    if (!value_end || value_end->connection() != this)
+        return;
+    // Nobody needs to hear that the status of what is being erased has gone.
+    public_status = D_UNKNOWN;
+    value_node_object()->erase();
 }
 
 g_node *connector::value_node_object() const { return value_end ? value_end->owner_node() : nullptr; }

@@ -498,7 +498,6 @@ private:
     // Working
 
     void edit_equations() {
-        undo_can_mislead = true;
         if (random.one_in(2) || variable_values.empty())
             add_equation();
         else if (random.one_in(2))
@@ -552,8 +551,6 @@ private:
     }
 
     void edit() {
-        // An equation that has lost a variable keeps its status until it is solved again.
-        undo_can_mislead |= has_equations;
         do {
             if (has_sets && random.one_in(2))
                 edit_sets();

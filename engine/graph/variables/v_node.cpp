@@ -35,6 +35,7 @@ void v_node::remove() {
         tied->drop_value_link(dimension_link_);
         tied->access->read_variable(nullptr);
         std::exchange(dimension_link_, nullptr)->remove();
+        tied->mark_changed(CHANGED_UNTIL_RE_EVALUATE);
     }
     g_node::remove();
 }
