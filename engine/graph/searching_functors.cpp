@@ -51,8 +51,13 @@ bool cluster_collect_functor::visit_node(g_node &geometry) {
     // Between held geometry no other way leads to the dimension of a variable.
     if (const v_node *variable = geometry.as_v_node();
         variable && variable->dimension() && variable->dimension()->value_end->is_enabled())
-        if (connector *tied = variable->acting_dimension(); enter(*tied))
+        if (connector *tied = variable->acting_dimension(); enter(*tied)) {
             connections.push(tied);
+            // The members of a held set count as placed as soon as the set does.
+            for (const link_end *end : {tied->first_end, tied->first_end->partner_end()})
+                if (end && end->owner_node()->is_held() && is_dealt_with(end->owner_node()->status))
+                    held_nodes.push(end->owner_node());
+        }
     if (geometry.in_rigid_set())
         return true;
     if (!geometry.containing_set())

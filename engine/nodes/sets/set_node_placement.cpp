@@ -197,9 +197,11 @@ void set_node::place_as_it_stands(node_list &resolved, node_list &candidates, no
         if (end->dimension()->hub_of())
             record_connection_side(*end);
     }
-    for (const g_node *member : members.members<g_node>())
-        for (link_end *end : member->radius_links.enabled())
-            placing_links_.push_back(end);
+    // A held set leaves the radii that are variables to be measured.
+    if (!is_held())
+        for (const g_node *member : members.members<g_node>())
+            for (link_end *end : member->radius_links.enabled())
+                placing_links_.push_back(end);
 
     mark_resolved_into(resolved);
     set_members_status(RESOLVED);
