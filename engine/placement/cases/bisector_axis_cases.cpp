@@ -1,5 +1,6 @@
 #include "engine/placement/cases/bisector_axis_cases.h"
 
+#include "engine/base/evaluation_mode.h"
 #include "engine/placement/cases/pair_measures.h"
 #include "engine/placement/geometry/geometry_tests.h"
 
@@ -8,6 +9,11 @@ namespace sketch_solver {
 solve_line bisector_of(const solve_geometry &first, const solve_geometry &second, int relation) {
     const axis_line axis = bisector_axis(first, second, relation == SAME_SIDES);
     return {axis.point, axis.direction};
+}
+
+double derived_direction_error() {
+    const double extent = std::max(current_mode_record().box.largest_side(), linear_resolution());
+    return std::max(angular_resolution(), linear_resolution() / extent);
 }
 
 placement_level place_at_axes_intersection(const solve_geometry &point, const solve_geometry &first,

@@ -28,6 +28,9 @@ struct bisector_pair {
     constexpr int orientation() const { return first + radix * second; }
 };
 
+/// By how much directions may differ that were taken from places known to the resolution only.
+double derived_direction_error();
+
 /// The bisector of two points or two lines; `relation` is a `side_relation`.
 solve_line bisector_of(const solve_geometry &first, const solve_geometry &second, int relation);
 

@@ -121,9 +121,16 @@ placement_level place_circle_between_parallels(const pair_move &first_move, cons
     const solve_geometry &circle = *first_move.first;
     const vector2 gap = first.centre_at(0.0) - second.centre_at(0.0);
     const double radius = 0.5 * gap.length();
+    const bool has_offsets =
+        std::abs(first.offset) > zero_tolerance() || std::abs(second.offset) > zero_tolerance();
     vector2 centre = 0.5 * (first.foot + second.foot);
 
-    if (std::abs(first.offset) > zero_tolerance() || std::abs(second.offset) > zero_tolerance()) {
+    if (has_offsets && dot(first.normal, second.normal) > 0.0 && gap.length() < linear_resolution()) {
+        // Both say the same, at any radius.
+        move_circle_to(circle, first.centre_at(circle.circle_radius()), circle.circle_radius(), motion);
+        return LEVEL_EXACT;
+    }
+    if (has_offsets) {
         centre = first.centre_at(radius);
         if ((centre - second.centre_at(radius)).length() > linear_resolution())
             return LEVEL_NOT_PLACED;

@@ -1,6 +1,7 @@
 #include "engine/placement/cases/two_connection_cases.h"
 
 #include "engine/nodes/shapes/solve_geometry_copy.h"
+#include "engine/placement/cases/bisector_axis_cases.h"
 #include "engine/placement/cases/curve_placement.h"
 #include "engine/placement/cases/ellipse_placement.h"
 #include "engine/placement/cases/point_line_cases.h"
@@ -182,9 +183,12 @@ placement_level pair_line_from_two_points(const pair_move &first, const pair_mov
     const vector2 on_second =
         second.first->line_point() + second.signed_value() * second_direction.perpendicular();
 
+    // Where both are one line as far as can be told, they would cross anywhere.
     const double sine = cross(second_direction, first_direction);
     const double gap = cross(second_direction, on_second - on_first);
-    if (std::abs(sine) > angular_resolution()) {
+    const bool are_one_line =
+        std::abs(gap) < linear_resolution() && std::abs(sine) < derived_direction_error();
+    if (std::abs(sine) > angular_resolution() && !are_one_line) {
         motion.translate(known - (on_first + (gap / sine) * first_direction));
         return LEVEL_EXACT;
     }

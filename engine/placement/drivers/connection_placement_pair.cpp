@@ -1,6 +1,5 @@
 #include "engine/placement/drivers/connection_placement.h"
 
-#include "engine/base/evaluation_mode.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/placement/cases/bisector_axis_cases.h"
@@ -133,8 +132,7 @@ placement_level place_from_table(pair_table &table, link_end &first, link_end &s
 
 /// As far as can be told from places that are known to the resolution only.
 bool are_one_line(const solve_line &one, const solve_line &other) {
-    const double extent = std::max(current_mode_record().box.largest_side(), linear_resolution());
-    return are_identical(one, other, linear_resolution(), linear_resolution() / extent);
+    return are_identical(one, other, linear_resolution(), derived_direction_error());
 }
 
 solve_line bisector_of_far_geometries(const link_end &first, const link_end &second, int relation) {
