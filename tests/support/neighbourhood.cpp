@@ -20,11 +20,13 @@ bool is_along_null_space(const sketch_equations &equations, const configuration 
     return back && largest_move(start, *back) < 0.02 * largest_move(solution, start) + 1e-9;
 }
 
-/// Solutions farther and farther away, along the null space and as near to `direction` as that lets.
+/// Solutions farther and farther away, along the null space and as near to `direction` as that lets. The first
+/// steps are short, so that a double root is not left for another branch that passes by.
 std::vector<configuration> stations(const sketch_equations &equations, const configuration &from,
                                     const matrix_row &direction) {
-    constexpr int most_stations = 12;
-    constexpr double distance = 0.1;
+    constexpr int most_stations = 18;
+    constexpr double longest_step = 0.1;
+    double distance = 0.002;
     std::vector<configuration> found{from};
     while (found.size() <= most_stations) {
         const configuration &last = found.back();
@@ -39,6 +41,7 @@ std::vector<configuration> stations(const sketch_equations &equations, const con
         if (!next || largest_move(last, *next) > 2.0 * distance)
             break;
         found.push_back(std::move(*next));
+        distance = std::min(2.0 * distance, longest_step);
     }
     return found;
 }

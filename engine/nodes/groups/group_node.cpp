@@ -1,5 +1,6 @@
 #include "engine/nodes/groups/group_node.h"
 
+#include "engine/base/cyclic_counter.h"
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/r_node.h"
 #include "engine/graph/spreading_functors.h"
@@ -230,8 +231,16 @@ bool solved_group_node::finish_solution(const finish_options &options) {
         return true;
     }
     mark_under_defined();
-    if (result == iteration_result::failed)
+    if (result == iteration_result::failed) {
+        // Where loose neighbours have left no trial solution, the members must not look as if they had
+        // stayed.
+        if (!options.report) {
+            cyclic_counter step;
+            for (const member_record &member : cluster->members)
+                member.node->nudge(step, 1.0);
+        }
         return false;
+    }
     // A scan cannot tell what a non-linear equation or a bound will pass on elsewhere.
     const auto is_non_linear = [](const constraint_record &record) {
         return record.connection->as_e_node() && !record.connection->as_e_node()->is_linear();

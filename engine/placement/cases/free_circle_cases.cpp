@@ -79,13 +79,18 @@ std::optional<double> radius_for_two_rims(const solve_geometry &circle, const to
     if (std::abs(present - touching.upper) < resolution)
         return touching.upper;
     const bool between = present > touching.lower && present < touching.upper;
-    if (touching.nesting > 0.0)
-        return between ? present : present < touching.lower ? touching.lower : touching.upper;
+    const double overshoot = trial_overshoot(circle);
+    if (touching.nesting > 0.0) {
+        const double inwards = std::min(overshoot, 0.5 * (touching.upper - touching.lower));
+        return between                    ? present
+               : present < touching.lower ? touching.lower + inwards
+                                          : touching.upper - inwards;
+    }
     if (!between)
         return present;
     if (below_the_gap && touching.lower > resolution)
-        return touching.lower;
-    return touching.upper + trial_overshoot(circle);
+        return touching.lower - overshoot;
+    return touching.upper + overshoot;
 }
 
 /// +1 when radius + k is to be the centre's signed distance from the line, -1 when its negative.
