@@ -4,6 +4,8 @@
 #include "engine/placement/cases/pair_measures.h"
 #include "engine/placement/geometry/geometry_tests.h"
 
+#include <algorithm>
+
 namespace sketch_solver {
 
 solve_line bisector_of(const solve_geometry &first, const solve_geometry &second, int relation) {
@@ -12,8 +14,10 @@ solve_line bisector_of(const solve_geometry &first, const solve_geometry &second
 }
 
 double derived_direction_error() {
-    const double extent = std::max(current_mode_record().box.largest_side(), linear_resolution());
-    return std::max(angular_resolution(), linear_resolution() / extent);
+    constexpr double most = 1e-6;
+    const double extent = current_mode_record().box.largest_side();
+    return extent > linear_resolution() ? std::clamp(linear_resolution() / extent, angular_resolution(), most)
+                                        : angular_resolution();
 }
 
 placement_level place_at_axes_intersection(const solve_geometry &point, const solve_geometry &first,
