@@ -176,7 +176,9 @@ public:
 
 private:
     bool retire_unless_kept(const symmetry &implied) {
-        if (kept_.contains(implied.hub.spokes[0]) || !implied.hub.retire_connections(PRUNED))
+        // Fixed geometry places its axis at once. Other rules may have said so already.
+        const bool places_axis = implied.first.is_held() && implied.second.is_held();
+        if (places_axis || kept_.contains(implied.hub.spokes[0]) || !implied.hub.retire_connections(PRUNED))
             return false;
         mirrors_.note_grounds(*implied.hub.spokes[0], kept_.members());
         return true;
