@@ -157,18 +157,7 @@ void rigid_placement::wake_neighbours(const g_node &geometry) {
     }
 }
 
-/// What is solved from a double root is inexact, and what that implies is best solved for itself. So these
-/// come last.
 void rigid_placement::run() {
-    work_off_waiting();
-    accepts_double_roots_ = true;
-    for (g_node *geometry : left_for_later_)
-        if (!is_fully_known(*geometry))
-            wake(*geometry);
-    work_off_waiting();
-}
-
-void rigid_placement::work_off_waiting() {
     for (; !waiting_.empty(); waiting_.pop_front()) {
         g_node &geometry = *waiting_.front();
         if (!is_waiting_.is_on(geometry))

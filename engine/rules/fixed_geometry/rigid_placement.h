@@ -79,7 +79,6 @@ private:
     void wake(g_node &geometry);
     void wake_neighbours(const g_node &geometry);
     void run();
-    void work_off_waiting();
     void spread_all_aspects(g_node &start);
     bool pass_aspects(const link_end &end);
     void place_node(g_node &geometry);
@@ -134,8 +133,6 @@ private:
     visited_set<d_node> used_;
     visit_mark is_waiting_;
     std::deque<g_node *> waiting_;
-    bool accepts_double_roots_ = false;
-    std::vector<g_node *> left_for_later_;
     visited_set<g_node> body_; ///< the identical geometries that are being placed
     /// The link ends that may still be looked at. Each of a thousand sets would otherwise walk all the
     /// sketch.

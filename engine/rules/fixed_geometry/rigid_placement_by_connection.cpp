@@ -93,22 +93,16 @@ double likeness_gap(const link_end &one, const link_end &other, bool radius_is_f
     return (outwards(first) - outwards(second)).length();
 }
 
-/// Two contacts that are alike still leave a single solution, a double one, unless they are one and the same
-/// condition, or all three of a circle are alike.
-bool determine_place(std::span<link_end *const> links, bool accepts_double_roots) {
+/// Two contacts that are alike, or are even one condition, leave a double root. What would be implied by a
+/// place that is known so inexactly is best solved for itself.
+bool determine_place(std::span<link_end *const> links) {
     constexpr double alike = 1e-4;
-    std::size_t alike_pairs = 0;
-    for (auto one = links.begin(); one != links.end(); ++one) {
-        for (auto other = one + 1; other != links.end(); ++other) {
-            const bool have_one_frame =
-                same_frame_feature(*(*one)->far_node()->shape, *(*other)->far_node()->shape);
-            if (have_one_frame && links.size() == 2)
+    for (auto one = links.begin(); one != links.end(); ++one)
+        for (auto other = one + 1; other != links.end(); ++other)
+            if (likeness_gap(**one, **other, links.size() == 3) < alike ||
+                (links.size() == 2 &&
+                 same_frame_feature(*(*one)->far_node()->shape, *(*other)->far_node()->shape)))
                 return false;
-            if (likeness_gap(**one, **other, links.size() == 3) < alike &&
-                (!accepts_double_roots || have_one_frame || ++alike_pairs > 1))
-                return false;
-        }
-    }
     return true;
 }
 
@@ -264,8 +258,6 @@ void rigid_placement::place_by_several(const link_ends &links, findings &found) 
     for (const small_array<link_end *, 3> &choice : choices_of(contacts, count))
         if (place_from({choice.begin(), choice.end()}))
             return;
-    if (!accepts_double_roots_)
-        left_for_later_.push_back(&geometry);
     found.contradicted = true;
 }
 
@@ -290,7 +282,7 @@ bool rigid_placement::place_from(std::span<link_end *const> links) {
     const transform before = geometry.shape->selected_transform();
     apply_to_body(geometry, motion, 0);
     const auto holds = [](const link_end *end) { return end->connection()->check_satisfied(); };
-    if (!std::ranges::all_of(links, holds) || !determine_place(links, accepts_double_roots_)) {
+    if (!std::ranges::all_of(links, holds) || !determine_place(links)) {
         geometry.shape->set_current_transform(before);
         apply_to_body(geometry, {}, 0);
         return false;
