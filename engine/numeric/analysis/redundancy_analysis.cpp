@@ -185,8 +185,8 @@ bool redundancy_analysis::take_back_unproven_drops(const start_values &drawn) {
         return false;
     start_values judged;
     judged.save(cluster);
-    // From farther away it may not get back, which proves nothing.
-    for (const double distance : {1.0, slight_perturbation, 0.1 * slight_perturbation}) {
+    // Where it does not get back proves nothing. Very near by a double root would pass.
+    for (const double distance : {1.0, -0.7, 0.4}) {
         drawn.restore(cluster);
         stepper.perturb(distance);
         settle_dependent_system();
