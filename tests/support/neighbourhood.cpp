@@ -20,8 +20,8 @@ bool is_along_null_space(const sketch_equations &equations, const configuration 
     return back && largest_move(start, *back) < 0.02 * largest_move(solution, start) + 1e-9;
 }
 
-/// Solutions farther and farther away, along the null space and as near to `direction` as that lets. The first
-/// steps are short, so that a double root is not left for another branch that passes by.
+/// Solutions farther and farther away, along the null space and as near to `direction` as that lets. The
+/// first steps are short, so that a double root is not left for another branch that passes by.
 std::vector<configuration> stations(const sketch_equations &equations, const configuration &from,
                                     const matrix_row &direction) {
     constexpr int most_stations = 18;
