@@ -17,6 +17,8 @@ namespace {
 constexpr double near_move = 0.1;
 /// No detail of a figure is much smaller, so what collapses or changes sides moves farther than this.
 constexpr double far_move = 0.9;
+/// Figures are about 10 wide, and a turn counts by what it does at their edge.
+constexpr double edge_of_figure = 5.0;
 
 configuration configuration_of(sketch &drawing) {
     return {drawing.geometries().begin(), drawing.geometries().end()};
@@ -125,7 +127,8 @@ private:
     bool stays_near(const sketch_equations &equations, const configuration &solution) {
         const configuration solved = configuration_of(drawing());
         for (std::size_t i = 0; i < solved.size(); ++i)
-            if (const double move = displacement(equations.drawn()[i], solved[i]); move > far_move)
+            if (const double move = displacement(equations.drawn()[i], solved[i], edge_of_figure);
+                move > far_move)
                 return !neighbourhood(equations, solution).is_one_branch() ||
                        !could_stay_near(equations, solved) ||
                        breach("jump",

@@ -468,14 +468,15 @@ std::optional<configuration> sketch_equations::solution_near(configuration start
     return std::nullopt;
 }
 
-double displacement(const figure &from, const figure &to) {
+double displacement(const figure &from, const figure &to, double lever) {
     // Its instances show whether a pattern has changed; steps that differ may lead to the same ones.
     if (is_pattern(from))
         return 0.0;
     const double shift =
         is_line(from) ? std::abs(height_over(to, from.position)) : (to.position - from.position).length();
-    return std::max({shift, has_direction(from) ? std::abs(skew(from, to)) : 0.0,
-                     std::abs(to.radius - from.radius), std::abs(to.minor_radius - from.minor_radius)});
+    const double turn = has_direction(from) ? lever * std::abs(cross(heading(from), heading(to))) : 0.0;
+    return std::max(
+        {shift, turn, std::abs(to.radius - from.radius), std::abs(to.minor_radius - from.minor_radius)});
 }
 
 } // namespace sketch_solver::test

@@ -93,7 +93,7 @@ private:
     bool is_complete_ = true;
 };
 
-/// How far a figure has moved, a turn counting by what it does at `sketch_equations::lever`.
-double displacement(const figure &from, const figure &to);
+/// How far a figure has moved, a turn counting by what it does at `lever`.
+double displacement(const figure &from, const figure &to, double lever = sketch_equations::lever);
 
 } // namespace sketch_solver::test

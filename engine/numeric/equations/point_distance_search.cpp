@@ -64,9 +64,9 @@ equation *make_point_distance_equation(d_node &distance, int first_row, equation
     if (!line)
         return nullptr;
 
-    // Some local clusters are iterated without having been analysed.
-    if (cluster.analysing || distance.access->offset_side == SIDE_NONE)
-        record_drawn_order(distance, *line);
+    // Each time anew: once a coincidence has been dropped, the line may be another copy, which runs the other
+    // way.
+    record_drawn_order(distance, *line);
     return new point_distance_equation(first_row, distance, *line, list);
 }
 
