@@ -234,7 +234,7 @@ bool solved_group_node::finish_solution(const finish_options &options) {
     if (result == iteration_result::failed) {
         // Where loose neighbours have left no trial solution, the members must not look as if they had
         // stayed.
-        if (!options.report) {
+        if (!options.report && !top_owner()->is_dragging()) {
             cyclic_counter step;
             for (const member_record &member : cluster->members)
                 member.node->nudge(step, 1.0);
