@@ -186,19 +186,22 @@ bool redundancy_analysis::take_back_unproven_drops(const start_values &drawn) {
     start_values judged;
     judged.save(cluster);
     // Where it does not get back proves nothing. Very near by a double root would pass.
+    // A drag that pulls beyond reach never does, but has been analysed at rest before.
+    bool is_proven = cluster.drag;
     for (const double distance : {1.0, -0.7, 0.4}) {
         drawn.restore(cluster);
         stepper.perturb(distance);
         settle_dependent_system();
-        if (!stepper.converged(accuracy::resolution))
-            continue;
-        if (unsatisfied_set_aside())
+        if (stepper.converged(accuracy::resolution)) {
+            is_proven = !unsatisfied_set_aside();
             break;
-        judged.restore(cluster);
-        return false;
+        }
     }
-    restore_dropped();
-    return true;
+    if (is_proven)
+        judged.restore(cluster);
+    else
+        restore_dropped();
+    return !is_proven;
 }
 
 /// What `drop_implied_constraints` does, with one proof for all: a large drawing that has one implied
