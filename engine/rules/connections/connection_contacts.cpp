@@ -22,10 +22,6 @@ bool are_one_place(vector2 first, vector2 second) { return (first - second).leng
 
 bool is_curved(const solve_geometry &shape) { return shape.folded_kind() == GRX_ELLIPSE; }
 
-bool has_rim_sides(const solve_geometry &shape) {
-    return shape.kind == GRX_CIRCLE || shape.kind == GRX_CIRCLE_IN_SET || shape.kind == GRX_ELLIPSE;
-}
-
 /// How far apart two parameters are, on a closed curve the short way round.
 double parameter_gap(const solve_geometry &curve, double first, double second) {
     if (curve.kind == GRX_ELLIPSE || curve.kind == GRX_OFFSET_OF_ELLIPSE)
@@ -119,13 +115,6 @@ vector2 contact_direction(const pair_move &key) {
     return unit_vector(near_contact_point(key) - key.first->position());
 }
 
-bool contact_directions_aligned(const pair_move &a, const pair_move &b, const pair_move &c) {
-    constexpr double least_cosine = 0.707;
-    const vector2 along = unit_vector(near_contact_point(c) - a.first->position());
-    return std::abs(dot(along, contact_direction(a))) >= least_cosine &&
-           std::abs(dot(along, contact_direction(b))) >= least_cosine;
-}
-
 bool contacts_opposite_at_centre(const pair_move &a, const pair_move &c) {
     return dot(contact_direction(a), near_contact_point(c) - a.first->position()) < 0.0;
 }
@@ -141,24 +130,6 @@ bool near_contacts_same_side(const pair_move &a, const pair_move &b) {
     const vector2 along = unit_vector(first - second);
     return cross(near_contact_point(a) - first, along) * cross(near_contact_point(b) - second, along) >=
            linear_resolution() * linear_resolution();
-}
-
-bool far_contacts_same_side(const pair_move &a, const pair_move &b) {
-    if (!has_rim_sides(*a.second))
-        return a.second->kind == GRX_POINT;
-    const vector2 centre = a.second->position(), along = centre - b.second->position();
-    return cross(far_contact_point(a) - centre, along) * cross(far_contact_point(b) - centre, along) > 0.0;
-}
-
-bool far_contacts_same_reach(const pair_move &a, const pair_move &b, const pair_move &c) {
-    if (!has_rim_sides(*a.second))
-        return a.second->kind == GRX_POINT;
-    const auto lies_beyond_centre = [](const pair_move &key) {
-        const vector2 from = key.first->position();
-        return (far_contact_point(key) - from).length() > (key.second->position() - from).length();
-    };
-    const bool beyond = lies_beyond_centre(a);
-    return lies_beyond_centre(b) == beyond && lies_beyond_centre(c) == beyond;
 }
 
 bool touch_from_outside(const solve_geometry &first, const solve_geometry &second) {

@@ -19,22 +19,12 @@ vector2 far_contact_point(const pair_move &key);
 /// The unit vector from the centre of the near geometry to its contact.
 vector2 contact_direction(const pair_move &key);
 
-/// The contact directions of `a` and `b` lie within 45 degrees of the line that the one of `c`, at the near
-/// geometry of `a`, gives.
-bool contact_directions_aligned(const pair_move &a, const pair_move &b, const pair_move &c);
 /// Of two connections at one geometry.
 bool contacts_opposite_at_centre(const pair_move &a, const pair_move &c);
 /// The contact directions make no obtuse angle.
 bool same_side_tangencies(const pair_move &a, const pair_move &b);
 /// On one side of the line through the two near centres; false when these coincide.
 bool near_contacts_same_side(const pair_move &a, const pair_move &b);
-
-// These two are true when the far geometry of `a` is a point, and false unless it is a circle or an ellipse.
-
-/// Strictly on one side of the line through the two far centres.
-bool far_contacts_same_side(const pair_move &a, const pair_move &b);
-/// Seen from the near geometry, all three lie beyond the far centre, or none does.
-bool far_contacts_same_reach(const pair_move &a, const pair_move &b, const pair_move &c);
 
 /// Of two tangent circles: neither lies inside the other.
 bool touch_from_outside(const solve_geometry &first, const solve_geometry &second);

@@ -58,23 +58,6 @@ bool is_or_was_linked(g_node &geometry, g_node &target, dimension_type_code type
     return find_link_between_groups(geometry, target, link_scope::all, is_of_type(type)) != nullptr;
 }
 
-link_end *find_listed_link_into_set(const ptr_stack<link_end> &links, const g_node &target,
-                                    bool must_be_enabled) {
-    for (link_end *end : links.top_down())
-        if (end->far_node()->same_set(target))
-            return must_be_enabled && end->is_disabled() ? nullptr : end;
-    return nullptr;
-}
-
-std::optional<common_neighbour> find_common_far_node(const ptr_stack<link_end> &first,
-                                                     const ptr_stack<link_end> &second, kind_test is_wanted) {
-    for (link_end *end : first.top_down())
-        if (end->is_enabled() && passes(*end->far_node(), is_wanted))
-            if (link_end *match = find_listed_link_into_set(second, *end->far_node()))
-                return common_neighbour{end->far_node(), end, match};
-    return std::nullopt;
-}
-
 std::optional<common_neighbour> find_common_neighbour(g_node &first, g_node &second, dimension_type_code type,
                                                       kind_test is_wanted) {
     const bool from_second = is_more_crowded(first, second);

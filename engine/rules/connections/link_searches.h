@@ -100,11 +100,6 @@ inline bool are_both_too_crowded(g_node &first, g_node &second) {
 /// Whether there is one, be it retired. A rule asks this before it adds.
 bool is_or_was_linked(g_node &geometry, g_node &target, dimension_type_code type);
 
-/// The topmost of `links` that leads to `target`; null when there is none, or with `must_be_enabled` when
-/// that one has been disabled.
-link_end *find_listed_link_into_set(const ptr_stack<link_end> &links, const g_node &target,
-                                    bool must_be_enabled = true);
-
 /// A geometry that two others are linked to, with the link ends at those two.
 struct common_neighbour {
     g_node *node;
@@ -112,9 +107,6 @@ struct common_neighbour {
     link_end *second;
 };
 
-/// Over enabled links of two lists.
-std::optional<common_neighbour> find_common_far_node(const ptr_stack<link_end> &first,
-                                                     const ptr_stack<link_end> &second, kind_test is_wanted);
 /// Over connections of one type, searched from the geometry with fewer links.
 std::optional<common_neighbour> find_common_neighbour(g_node &first, g_node &second, dimension_type_code type,
                                                       kind_test is_wanted);

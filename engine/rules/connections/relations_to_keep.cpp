@@ -4,27 +4,8 @@
 #include "engine/nodes/g_node/g_node.h"
 
 #include <limits>
-#include <utility>
 
 namespace sketch_solver {
-
-namespace {
-
-void keep_links_with(ptr_stack<link_end> &spokes, bool (d_node::*has_part)() const) {
-    for (link_end *spoke : std::exchange(spokes, {}))
-        if (spoke->is_enabled() && (spoke->dimension()->*has_part)())
-            spokes.push(spoke);
-}
-
-} // namespace
-
-void keep_angle_part_links(ptr_stack<link_end> &spokes) {
-    keep_links_with(spokes, &d_node::needs_direction_test);
-}
-
-void keep_position_part_links(ptr_stack<link_end> &spokes) {
-    keep_links_with(spokes, &d_node::needs_position_test);
-}
 
 double relation_keep_score(const link_end &spoke) {
     constexpr double joined_score = 50.0, dragged_score = 40.0, point_score = 16.0;

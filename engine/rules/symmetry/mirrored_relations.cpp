@@ -21,14 +21,12 @@ bool would_touch_alike(const mirrored_keys &keys, const solve_geometry &axis) {
 
 } // namespace
 
-bool relation_images::propagate_relation_through_symmetry(d_node &relation, d_node *spared) {
+bool relation_images::propagate_relation_through_symmetry(d_node &relation) {
     g_node &first = *relation.first_end_node(), &second = *relation.second_end_node();
     if ((!mirrors_.is_mirrored(first) && !mirrors_.is_mirrored(second)) ||
         !reach(relation, {&first, &second, &relation}))
         return false;
     kept_.insert(&relation);
-    if (spared)
-        kept_.insert(spared);
 
     bool changed = false;
     while (!waiting_.empty()) {
@@ -111,10 +109,6 @@ bool propagate_relations_through_symmetries(mirror_map &mirrors) {
             if (help_allows_propagation(*relation))
                 changed |= images.propagate_relation_through_symmetry(*relation);
     return changed;
-}
-
-void prune_mirrored_relations(mirror_map &mirrors, d_node &relation, d_node *spared) {
-    relation_images(mirrors, rule_mode::prune_only).propagate_relation_through_symmetry(relation, spared);
 }
 
 } // namespace sketch_solver

@@ -15,8 +15,8 @@ class relation_images {
 public:
     relation_images(mirror_map &mirrors, rule_mode mode) : mirrors_(mirrors), mode_(mode) {}
 
-    /// Answers whether it has added or retired anything. `spared`, unless null, is not retired.
-    bool propagate_relation_through_symmetry(d_node &relation, d_node *spared = nullptr);
+    /// Answers whether it has added or retired anything.
+    bool propagate_relation_through_symmetry(d_node &relation);
 
 private:
     struct image_pair {
@@ -41,8 +41,6 @@ private:
 
 /// Adds the missing images of incidences and tangencies.
 bool propagate_relations_through_symmetries(mirror_map &mirrors);
-/// Retires the images of one relation.
-void prune_mirrored_relations(mirror_map &mirrors, d_node &relation, d_node *spared = nullptr);
 
 /// Mirrored once more, two images are images in the image of their axis; and so they are in the same axis
 /// when they are mirrored in two axes that are images. Of the four symmetries between the corners of a
