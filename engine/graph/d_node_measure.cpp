@@ -186,9 +186,12 @@ std::optional<double> d_node::measure_near(std::optional<double> required) const
 double d_node::value_to_check(check_stage stage) const {
     if (!value_node_link())
         return value();
-    if (const std::optional<double> shared = value_node()->solved_value())
-        return has_flag(D_OFFSET_FAMILY) && access->offset_side != SIDE_POSITIVE ? -*shared : *shared;
-    return stage == CHECK_IN_CLUSTER ? value_node()->value : value();
+    std::optional<double> shared = value_node()->solved_value();
+    if (!shared && stage == CHECK_IN_CLUSTER)
+        shared = value_node()->value;
+    if (!shared)
+        return value();
+    return has_flag(D_OFFSET_FAMILY) && access->offset_side != SIDE_POSITIVE ? -*shared : *shared;
 }
 
 bool d_node::has_required_measure(check_stage stage) const {
