@@ -99,6 +99,8 @@ void node_graph::abandon_evaluation() {
     for_each_geometry([](g_node &geometry) {
         set_solve_state(geometry, UNKNOWN);
         geometry.public_status = geometry.g_status();
+        if (pattern_node *pattern = geometry.as_pattern())
+            pattern->forget_earlier_steps();
     });
     for_each_application_connection([](connector &connection) {
         connection.set_state(UNKNOWN);

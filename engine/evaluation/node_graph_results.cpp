@@ -8,6 +8,7 @@
 #include "engine/graph/r_node.h"
 #include "engine/graph/variables/e_node.h"
 #include "engine/nodes/groups/owner_group_node.h"
+#include "engine/nodes/patterns/pattern_node.h"
 #include "engine/nodes/sets/set_node.h"
 #include "engine/placement/geometry/geometry_tests.h"
 
@@ -355,6 +356,8 @@ void node_graph::refuse_to_solve() {
         geometry.reset_solution();
         set_solve_state(geometry, is_usable(geometry) ? NOT_CHANGED : NOT_CONSISTENT_UNKNOWN);
         geometry.record_status(geometry.g_status());
+        if (pattern_node *pattern = geometry.as_pattern())
+            pattern->forget_earlier_steps();
     });
     for_each_application_connection([](connector &connection) {
         connection.connector::begin_evaluation();

@@ -7,6 +7,7 @@
 #include "engine/interface/dimension_system.h"
 #include "engine/interface/dimension_system_impl.h"
 #include "engine/interface/journal/journal_files.h"
+#include "engine/nodes/patterns/pattern_node.h"
 
 #include <iostream>
 
@@ -138,11 +139,9 @@ std::vector<void *> debug_list_application_geometries(const node &any) {
     return applications;
 }
 
-double debug_shape_product(const g_node &geometry) {
-    node_graph &partition = partition_of(geometry);
-    const instance_scope scope(partition.instance().context);
-    const partition_frame frame(partition);
-    return geometry.shape->pattern_value() * geometry.shape->pattern_orientation();
+double debug_shape_product(g_node &geometry) {
+    const pattern_node *pattern = geometry.as_pattern();
+    return pattern ? pattern->known_step() : 0.0;
 }
 
 } // namespace sketch_solver

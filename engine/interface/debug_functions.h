@@ -62,6 +62,6 @@ bool debug_all_unevaluated(const node &any);
 /// The application pointers of the geometry in the partition that holds `any`.
 std::vector<void *> debug_list_application_geometries(const node &any);
 /// The step of a pattern, times the sense of a circular one; 0 for other geometry.
-double debug_shape_product(const g_node &geometry);
+double debug_shape_product(g_node &geometry);
 
 } // namespace sketch_solver

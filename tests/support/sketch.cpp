@@ -331,7 +331,6 @@ void sketch::undo(undo_mode mode) {
     for (geometry *g : may_go_back)
         accept_place(*g);
     for (geometry &g : geometries_) {
-        g.was_undone = true;
         if (g.undo_may_shift_in_set)
             note_place_in_set(g);
     }
@@ -356,13 +355,8 @@ std::string sketch::breach() const {
 }
 
 std::string sketch::breach_after_solve() const {
-    // Every plan measures the step of an unsolved pattern anew, and an undo does not bring the old one back.
-    const auto has_lost_its_step = [this](const dimension &d) {
-        return d.type == GRX_PATTERNED && d.ends[2]->was_undone && status(*d.ends[2]) != G_WELL_DEFINED &&
-               status(*d.ends[2]) != G_UNDER_DEFINED;
-    };
     for (const dimension &d : dimensions_) {
-        if (d.erased || status(d) != D_SOLVED || has_lost_its_step(d) || violation_of(d) <= tolerance_)
+        if (d.erased || status(d) != D_SOLVED || violation_of(d) <= tolerance_)
             continue;
         std::ostringstream text;
         text << d.name << " is reported solved and is missed by " << violation_of(d);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/base/undo_memory.h"
 #include "engine/graph/patterned_d_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/shapes/pattern_geometry.h"
@@ -28,6 +29,12 @@ public:
     /// The step is no unknown.
     virtual bool pattern_determined() const { return collapsed || pattern_shape().has_reference_geometry(); }
 
+    /// By how much the instances of the application follow each other, against the clock in a ring. An undo
+    /// brings it back, whereas the shape only knows the way back to where its plan has started.
+    double known_step() const { return known_step_; }
+    /// The application has heard of no motion, so there is none to undo.
+    void forget_earlier_steps() { earlier_steps_.reset(); }
+
     /// Whether it has the direction or the centre of its defining geometry now.
     bool agrees_with_defining_node() const;
 
@@ -47,6 +54,7 @@ public:
     std::vector<g_node *> enquire_dependants() final;
     void collect_component(component_collector &collector) final;
     void reset() final;
+    void refresh_identity_group(hand_over occasion) final;
     bool nudge(cyclic_counter &counter, double scale) final;
     local_solve_code classify_local_solve(g_node **out_node, ptr_stack<link_end> *links_out,
                                           bool allow_centre_split) final;
@@ -61,6 +69,11 @@ protected:
     virtual bool links_leave_it_placeable() const = 0;
     /// The step that is determined, or else drawn.
     virtual double find_step() = 0;
+
+private:
+    double known_step_ = 0.0;
+    std::optional<undo_memory<double>> earlier_steps_;
+    bool is_undone_to_initial_ = false; ///< and the plan still stands
 };
 
 class linear_pattern_node final : public pattern_node {

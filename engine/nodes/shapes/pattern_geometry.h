@@ -18,6 +18,8 @@ public:
     }
     /// Each step is one of the reference backwards, until the reference changes.
     void reverse_reference() { runs_backwards_ = true; }
+    /// Makes `step` the raw one; that of a ring counts against the clock.
+    virtual void set_raw_step(double step) { value = step; }
     bool has_reference_geometry() const { return reference_ != nullptr; }
 
     double pattern_value(bool current = true) const override;
@@ -65,6 +67,10 @@ public:
     /// The drawing has shown the orientation.
     bool is_oriented = false;
 
+    void set_raw_step(double step) override {
+        value = std::abs(step);
+        orientation = step < 0.0 ? -1 : 1;
+    }
     vector2 pattern_centre(bool current = true) const override { return mapped_point(centre, current); }
     int pattern_orientation() const override {
         return reference_ ? reference_->pattern_orientation() : orientation;
