@@ -77,9 +77,10 @@ double drawn_step(const pattern_node &pattern) {
 std::optional<double> bearing_between(const pattern_instance &from, const pattern_instance &to,
                                       vector2 centre) {
     const auto ray_to = [centre](const g_node &geometry) {
-        return (geometry.is_line() ? project_point_on_line(centre, *geometry.shape)
-                                   : geometry.shape->position()) -
-               centre;
+        const solve_geometry &shape = *geometry.shape;
+        if (!geometry.is_line())
+            return shape.position() - centre;
+        return is_drawn_through(shape, centre) ? vector2{} : project_point_on_line(centre, shape) - centre;
     };
     const vector2 first = ray_to(*from.node), second = ray_to(*to.node);
     const double angle = angle_pm_pi(cross(first, second), dot(first, second));

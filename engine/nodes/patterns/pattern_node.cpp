@@ -180,13 +180,12 @@ bool linear_pattern_node::links_leave_it_placeable() const {
     return angular <= 1 && taken <= freedoms;
 }
 
-/// The nearest instances show the step best; lines along the pattern show none.
+/// The nearest instances show the step best.
 double linear_pattern_node::find_step() {
     const std::vector<d_node *> relations = spokes();
     const auto shown_worse = [this](const d_node *spoke) {
-        const g_node &first = *spoke->hub_first_geometry();
         const int steps = std::abs(spoke_multiplier(*spoke));
-        return std::pair(steps == 0 || (first.is_line() && are_parallel(*first.shape, *shape)), steps);
+        return std::pair(steps == 0 || is_drawn_along(*spoke->hub_first_geometry()->shape, *shape), steps);
     };
     if (relations.empty())
         return shape->pattern_value();

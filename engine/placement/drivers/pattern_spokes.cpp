@@ -34,6 +34,12 @@ single_case *case_for_pattern(const d_node &spoke) {
     return has_position ? pattern_place_circular_curve : pattern_place_circular_line;
 }
 
+/// Lines that run along a row would send it far away.
+bool shows_step(const d_node &spoke) {
+    const solve_geometry &row = *pattern_of(spoke).shape;
+    return row.kind != GRX_LINEAR_PATTERN || !is_drawn_along(*spoke.hub_first_geometry()->shape, row);
+}
+
 constexpr int orientation_if(bool is_recordable) { return is_recordable ? NO_ORIENTATION : NOT_RECORDABLE; }
 
 } // namespace
@@ -49,7 +55,7 @@ int record_pattern_spoke_side(link_end &end) {
         return NO_ORIENTATION;
     const bool opposed = are_drawn_opposed(instances_of(spoke), *end.owner_node()->shape);
     spoke.relation_access()->offset_side = opposed ? SIDE_NEGATIVE : SIDE_POSITIVE;
-    return orientation_if(case_for_pattern(spoke) != nullptr);
+    return orientation_if(case_for_pattern(spoke) && shows_step(spoke));
 }
 
 placement_level place_from_pattern_spoke(const placing_link &spoke, transform &motion) {
@@ -69,8 +75,9 @@ int record_pattern_pair_side(const sorted_links &links) {
         return orientation_if(spoke.is_angular_type() && links.second.move.first->kind == GRX_LINE &&
                               !links.first.move.involves_curve());
     case class_pair(angle_like, pattern_end_spoke):
-    case class_pair(angle_like, pattern_node_spoke):
         return orientation_if(!spoke.needs_direction_test());
+    case class_pair(angle_like, pattern_node_spoke):
+        return orientation_if(!spoke.needs_direction_test() && shows_step(spoke));
     case class_pair(concentric, pattern_end_spoke):
     case class_pair(concentric, pattern_node_spoke):
         return orientation_if(!spoke.needs_position_test() &&

@@ -30,13 +30,20 @@ double direction_change(const instance_pair &pair) {
     return angle_pm_pi(cross(from, pair.second.direction()), dot(from, pair.second.direction()));
 }
 
+bool is_drawn_through(const solve_geometry &line, vector2 centre) {
+    constexpr double slightly_beside = 1.0 / 16.0;
+    return std::abs(offset_from_line(centre, line)) <
+           std::max(linear_resolution(), slightly_beside * (line.position() - centre).length());
+}
+
 std::optional<bool> opposed_by_sides(const instance_pair &pair, vector2 centre) {
     // A proxy has the direction of a line, and not its place.
     if (pair.first.kind != GRX_LINE || pair.first.keeps_scale() || pair.second.keeps_scale())
         return std::nullopt;
     const double first = offset_from_line(centre, pair.first), second = offset_from_line(centre, pair.second);
     const double nearer = std::min(std::abs(first), std::abs(second));
-    if (nearer < linear_resolution() || 2.0 * nearer < std::max(std::abs(first), std::abs(second)))
+    if (is_drawn_through(pair.first, centre) || is_drawn_through(pair.second, centre) ||
+        2.0 * nearer < std::max(std::abs(first), std::abs(second)))
         return std::nullopt;
     return first * second < 0.0;
 }
@@ -51,6 +58,11 @@ bool are_drawn_opposed(const instance_pair &pair, const solve_geometry &pattern)
     if (pattern.kind == GRX_CIRCULAR_PATTERN && std::abs(agreement) < clear_agreement)
         return opposed_by_sides(pair, pattern.pattern_centre()).value_or(agreement < 0.0);
     return agreement < 0.0;
+}
+
+bool is_drawn_along(const solve_geometry &instance, const solve_geometry &row) {
+    constexpr double slight_angle = 1.0 / 16.0;
+    return instance.kind == GRX_LINE && std::abs(cross(instance.direction(), row.direction())) < slight_angle;
 }
 
 std::optional<double> linear_step_from_pair(const instance_pair &pair, const solve_geometry &pattern) {
