@@ -148,7 +148,7 @@ void rigid_placement::wake_neighbours(const g_node &geometry) {
             g_node &pattern = *end->dimension()->hub_third_geometry();
             if (is_fully_known(pattern))
                 wake_instances(*end->dimension()->hub_of());
-            else if (pattern.as_linear_pattern())
+            else
                 wake(pattern);
         } else if (g_node &far = *end->far_node(); !far.is_auxiliary_node() && !is_fully_known(far) &&
                                                    (is_fully_known(geometry) || binding_set(far))) {

@@ -105,7 +105,9 @@ private:
     // Patterns: rigid_placement_of_patterns.cpp
     void place_pattern(pattern_node &pattern);
     void wake_instances(const hub_node &relation);
+    bool may_look_at_instances(const pattern_node &pattern);
     void settle_linear_pattern(pattern_node &row);
+    void settle_circular_pattern(pattern_node &ring);
     void place_by_pattern(link_end &spoke);
     void test_pattern_relation(hub_node &hub, findings &found) const;
 
@@ -139,7 +141,7 @@ private:
     int budget_ = std::numeric_limits<int>::max();
 
     std::unordered_set<const hub_node *> relations_giving_steps_; ///< may place instances, but have to stay
-    std::unordered_map<const g_node *, int> looks_at_rows_;
+    std::unordered_map<const g_node *, int> looks_at_patterns_;
     std::unordered_map<const g_node *, bool> binds_members_;
     std::unordered_map<const g_node *, vector2> set_anchors_; ///< the known place of each set that has one
 };

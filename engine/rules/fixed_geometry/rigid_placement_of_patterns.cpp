@@ -3,10 +3,12 @@
 // Of a line, the direction part of a relation is its direction and the position part its offset. Of a point
 // or circle in a row, the one keeps the instance on the row and the other says how far along it lies.
 
+#include "engine/base/angles.h"
 #include "engine/base/resolution_context.h"
 #include "engine/nodes/patterns/pattern_node.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/placement/geometry/geometry_moves.h"
+#include "engine/placement/patterns/pattern_steps.h"
 #include "engine/rules/connections/figure_searches.h"
 #include "engine/rules/fixed_geometry/rigid_placement.h"
 
@@ -38,8 +40,24 @@ image_place image_of(const g_node &instance, const g_node &pattern, int steps) {
     return {place_of(pattern) + turned(place_of(instance) - place_of(pattern)), turned(direction)};
 }
 
-/// Walks a row from all its known instances at once, over relations that are whole but for what a PARALLEL
-/// has taken over.
+/// By how much the drawn step of a ring misses the one that two known instances show; none when they show
+/// none.
+std::optional<double> step_missing(const g_node &first, const g_node &second, step_count steps,
+                                   const solve_geometry &ring) {
+    const instance_pair pair{*first.shape, *second.shape, static_cast<int>(steps), false};
+    const bool has_bearing = !first.is_line();
+    const std::optional<double> shown =
+        has_bearing ? bearing_change(pair, ring.pattern_centre()) : std::optional(direction_change(pair));
+    if (!shown)
+        return std::nullopt;
+    // A line may be drawn either way.
+    const double miss =
+        std::remainder(*shown - turn_of_steps(ring, pair.steps), has_bearing ? full_turn : half_turn);
+    return ring.pattern_orientation() * miss / pair.steps;
+}
+
+/// Walks a pattern from all its known instances at once, over relations that are whole but for what a
+/// PARALLEL has taken over.
 class pattern_pair_walker {
 public:
     /// Two known instances, and the relation at which the walks from them have met.
@@ -53,8 +71,8 @@ public:
         vector2 step() const { return (place_of(*second) - place_of(*first)) / static_cast<double>(steps); }
     };
 
-    explicit pattern_pair_walker(const pattern_node &row) : row_(row) {
-        for (const d_node *spoke : row.spokes())
+    explicit pattern_pair_walker(const pattern_node &pattern) : pattern_(pattern) {
+        for (const d_node *spoke : pattern.spokes())
             for (g_node *instance : {spoke->hub_first_geometry(), spoke->hub_second_geometry()})
                 if (is_placed_by_patterns(*instance) && knows_place(*instance))
                     reach(*instance, {instance, 0, nullptr});
@@ -91,7 +109,7 @@ private:
         const way here = reached_.at(&instance);
         for (const link_end *end : instance.links.enabled()) {
             hub_node *hub = end->dimension()->hub_of();
-            if (end->connection()->type != GRX_PATTERN_SPOKE || hub->third_geometry() != &row_ ||
+            if (end->connection()->type != GRX_PATTERN_SPOKE || hub->third_geometry() != &pattern_ ||
                 !has_unused(*hub, instance.is_line() ? HUB_POSITIONS : HUB_POSITIONS_AND_DIRECTIONS) ||
                 !crossed_.insert(hub).second)
                 continue;
@@ -103,7 +121,7 @@ private:
         }
     }
 
-    const pattern_node &row_;
+    const pattern_node &pattern_;
     std::vector<const g_node *> waiting_;
     std::unordered_map<const g_node *, way> reached_;
     std::unordered_set<const hub_node *> crossed_;
@@ -116,10 +134,12 @@ void rigid_placement::place_pattern(pattern_node &pattern) {
     if (pattern.links.active() > budget_)
         return;
     const int known_before = pattern.number;
-    if (!is_fully_known(pattern) && pattern.as_linear_pattern())
-        settle_linear_pattern(pattern);
-    else if (pattern.pattern_determined() && knows(pattern, KNOWN_POSITION))
-        pattern.number |= KNOWN_STEP_OR_VALUE;
+    if (!is_fully_known(pattern)) {
+        if (pattern.as_linear_pattern())
+            settle_linear_pattern(pattern);
+        else if (knows(pattern, KNOWN_POSITION))
+            settle_circular_pattern(pattern);
+    }
     if (pattern.number != known_before)
         return spread_all_aspects(pattern);
 
@@ -135,10 +155,32 @@ void rigid_placement::wake_instances(const hub_node &relation) {
         wake(knows_place(first) ? second : first);
 }
 
-void rigid_placement::settle_linear_pattern(pattern_node &row) {
-    // Each look walks all instances, and each instance that becomes known asks for another.
+/// Each look walks all instances, and each instance that becomes known asks for another.
+bool rigid_placement::may_look_at_instances(const pattern_node &pattern) {
     constexpr int most_looks = 16;
-    if (++looks_at_rows_[&row] > most_looks)
+    return ++looks_at_patterns_[&pattern] <= most_looks;
+}
+
+void rigid_placement::settle_circular_pattern(pattern_node &ring) {
+    if (ring.pattern_determined()) {
+        ring.number |= KNOWN_STEP_OR_VALUE;
+        return;
+    }
+    if (!may_look_at_instances(ring))
+        return;
+    const pattern_pair_walker walker(ring);
+    for (const pattern_pair_walker::span &span : walker.spans())
+        if (const auto miss = step_missing(*span.first, *span.second, span.steps, *ring.shape)) {
+            use_part(*span.meeting, HUB_DIRECTIONS);
+            walker.collect_way(span, relations_giving_steps_);
+            ring.shape->set_pattern_value(ring.shape->pattern_value() + *miss);
+            ring.number |= KNOWN_STEP_OR_VALUE;
+            return;
+        }
+}
+
+void rigid_placement::settle_linear_pattern(pattern_node &row) {
+    if (!may_look_at_instances(row))
         return;
 
     const bool knows_direction = knows(row, KNOWN_DIRECTION);

@@ -68,7 +68,11 @@ std::vector<pattern_relation> relations_in_order_of_staying(const graph_contents
     return relations;
 }
 
-void drop_implied_angle_parts(std::span<const pattern_relation> relations, const stated_labels &labels) {
+void drop_implied_angle_parts(std::vector<pattern_relation> relations, const stated_labels &labels) {
+    // From fixed instances the step is known before anything else is.
+    std::ranges::stable_partition(relations, [](const pattern_relation &relation) {
+        return relation.first->is_held() && relation.second->is_held();
+    });
     direction_orbits directions;
     for (const pattern_relation &relation : relations) {
         if (!relation.moves_directions() || !relation.hub->relates_directions())
