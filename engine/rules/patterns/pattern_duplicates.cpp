@@ -1,11 +1,14 @@
 // Contacts, symmetries and relations that a pattern repeats.
 
+#include "engine/base/solving_context.h"
+#include "engine/nodes/curves/spline_g_node.h"
 #include "engine/rules/connections/connection_order.h"
 #include "engine/rules/connections/figure_searches.h"
 #include "engine/rules/patterns/pattern_map.h"
 #include "engine/rules/patterns/pattern_rules.h"
 #include "engine/rules/patterns/step_sum.h"
 #include "engine/rules/symmetry/mirror_map.h"
+#include "engine/rules/symmetry/mirrored_splines.h"
 
 #include <algorithm>
 #include <numeric>
@@ -93,6 +96,22 @@ void prune_pattern_cycles(graph_contents &graph) {
     }
 }
 
+// ---- Splines ----
+
+/// Of the end conditions that instances repeat, those of one stay.
+void prune_spline_image_ends(const pattern_map &patterns) {
+    std::unordered_map<int, g_node *> first_of_orbit;
+    for (const pattern_relation &relation : patterns.relations())
+        for (g_node *spline : {relation.first, relation.second}) {
+            if (!spline->is_spline())
+                continue;
+            const int orbit = patterns.place_of(*spline, *relation.pattern)->orbit;
+            g_node &original = *first_of_orbit.try_emplace(orbit, spline).first->second;
+            if (&original != spline && have_like_control_points(original, *spline))
+                original.as_spline()->retire_duplicate_deriv2_parts(*spline->as_spline());
+        }
+}
+
 // ---- Symmetries ----
 
 /// By how many steps the mirror image moves in `theirs` while a geometry makes one in `own`; 0 when the
@@ -114,11 +133,12 @@ int mirrored_step(const mirror_map &mirrors, const pattern_node &own, const patt
 } // namespace
 
 void prune_pattern_family(graph_contents &graph, const node_list &fixed_incidences) {
-    // not handled yet: the control points and the end conditions of patterned splines
     // not handled yet: the relations between two fixed lines through a fixed centre, whose incidences both
     // stay
     prune_duplicates_by_level(graph, fixed_incidences);
     prune_pattern_cycles(graph);
+    if (current_solving_context().spline_count > 1)
+        prune_spline_image_ends(pattern_map(graph));
 }
 
 void prune_pattern_symmetries(graph_contents &graph) {

@@ -1,11 +1,13 @@
 // Relations that are carried over to the images of their geometries.
 
 #include "engine/graph/pattern_spoke_searches.h"
+#include "engine/nodes/curves/spline_g_node.h"
 #include "engine/rules/connections/connection_order.h"
 #include "engine/rules/connections/figure_searches.h"
 #include "engine/rules/patterns/pattern_map.h"
 #include "engine/rules/patterns/pattern_rules.h"
 #include "engine/rules/symmetry/mirror_map.h"
+#include "engine/rules/symmetry/mirrored_splines.h"
 
 #include <algorithm>
 
@@ -196,13 +198,43 @@ private:
     std::unordered_set<int> touched_twice_;
 };
 
+// ---- Splines ----
+
+/// Whether the relation says nothing new of the two, because others lead from one to the other as well.
+bool are_instances(const g_node &point, const g_node &image, const pattern_relation &relation,
+                   const pattern_map &patterns) {
+    const auto from = patterns.place_of(point, *relation.pattern),
+               to = patterns.place_of(image, *relation.pattern);
+    return from && to && from->orbit == to->orbit &&
+           reduced(to->step - from->step - relation.steps, from->modulus) == 0;
+}
+
+/// The control points of splines that follow them are instances when the splines are.
+bool pattern_spline_points(graph_contents &graph, const pattern_map &patterns) {
+    bool changed = false;
+    for (const pattern_relation &relation : patterns.relations()) {
+        if (!have_like_control_points(*relation.first, *relation.second))
+            continue;
+        const std::vector<g_node *> &points = relation.first->as_spline()->control_point_nodes();
+        const std::vector<g_node *> &images = relation.second->as_spline()->control_point_nodes();
+        for (std::size_t i = 0; i < points.size(); ++i)
+            if (!points[i]->same_set(*images[i]) && may_be_tied(*points[i], *images[i]) &&
+                !are_instances(*points[i], *images[i], relation, patterns)) {
+                add_pattern_instance(*points[i], *images[i], *relation.pattern, relation.steps,
+                                     graph.internal_d_list);
+                changed = true;
+            }
+    }
+    return changed;
+}
+
 } // namespace
 
 bool rule_pattern_hubs(graph_contents &graph) {
-    // not handled yet: the control points of patterned splines
     const pattern_map patterns(graph);
     const std::vector<d_node *> contacts = enabled_contacts(graph);
     return pattern_images_touching(graph, patterns, contacts) || pattern_centre_images(graph, patterns) ||
+           pattern_spline_points(graph, patterns) ||
            (!contacts.empty() && contact_images(graph, patterns).relate_pattern_images(contacts));
 }
 
