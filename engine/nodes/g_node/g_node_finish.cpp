@@ -6,8 +6,11 @@
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/r_node.h"
 #include "engine/graph/value_linked_d_nodes.h"
+#include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/curves/curve_dependences.h"
+#include "engine/nodes/patterns/pattern_node.h"
 #include "engine/nodes/planning/local_solving.h"
+#include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/numeric/cluster/placement_by_connections.h"
 #include "engine/placement/drivers/lines_at_circular_patterns.h"
 #include "engine/placement/geometry/geometry_moves.h"
@@ -70,27 +73,43 @@ placement_level apply_ellipse_radii(g_node &ellipse) {
     return level;
 }
 
-/// A line that takes its direction from its own proxy and keeps a distance from another line needs the two to
-/// be parallel. Marks the contradiction when they are not.
+/// Whether the line of `end` has the direction that the connection there needs, if it is given that of
+/// `line`.
+bool fits_direction(const link_end &end, const solve_geometry &line) {
+    const d_node &connection = *end.dimension();
+    if (connection.type != GRX_PATTERN_SPOKE)
+        return !connection.is_line_pair_distance() || !end.far_node()->is_line() ||
+               are_parallel(*end.far_node()->shape, line);
+    const g_node *partner = end.other_node();
+    if (!partner || !partner->is_line())
+        return true;
+    const transform steps =
+        motion_of_steps(*pattern_of(connection).shape, spoke_multiplier(connection, *partner));
+    return are_parallel(solve_line({}, steps.rotate_direction(partner->shape->direction())), line);
+}
+
+/// A line may take its direction from its own proxy, and keep a distance from another line or be the instance
+/// of one. Marks the contradiction when the direction does not allow that.
 bool check_parallel_distance_pair(g_node &line) {
     if (!line.is_line() || line.links.active() != 2)
         return true;
     link_end *parallel = line.links.first();
-    link_end *distance = parallel->next_end();
+    link_end *other = parallel->next_end();
     if (parallel->connection()->type != GRX_PARALLEL)
-        std::swap(parallel, distance);
+        std::swap(parallel, other);
 
-    // not handled yet: the same test with a pattern spoke in place of the distance
     g_node &proxy = *parallel->far_node();
-    const g_node &other_line = *distance->far_node();
     if (parallel->connection()->type != GRX_PARALLEL || !proxy.is_line() || proxy.proxy_target() != &line ||
-        !other_line.is_line() || !distance->dimension()->is_line_pair_distance() ||
-        are_parallel(*other_line.shape, *proxy.shape))
+        fits_direction(*other, *proxy.shape))
         return true;
 
     line.lower_status(OVER_DEF);
     proxy.lower_status(OVER_DEF);
-    distance->connection()->cap_state(OVER_DEF);
+    if (const hub_node *relation = other->dimension()->hub_of())
+        for (d_node *spoke : relation->spokes)
+            spoke->cap_state(OVER_DEF);
+    else
+        other->connection()->cap_state(OVER_DEF);
     parallel->connection()->cap_state(OVER_DEF);
     return false;
 }

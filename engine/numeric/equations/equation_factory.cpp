@@ -209,8 +209,6 @@ equation *equation_factory::create_equation(d_node &connection, equation_list &l
                connection.freedoms_taken == 1 && !connection.always_satisfied()) {
         special = make_point_distance_equation(connection, cluster.rows, list);
     }
-    // not handled yet: an ANGLE between instances of a circular pattern as a row on the step alone; it gets
-    // the row of any two lines
     if (special)
         return special;
     if (is_fixed_link(connection))
