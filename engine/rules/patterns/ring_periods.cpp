@@ -1,6 +1,7 @@
 // After how many steps a circular pattern has made a full turn.
 
 #include "engine/base/angles.h"
+#include "engine/placement/patterns/pattern_steps.h"
 #include "engine/rules/connections/figure_searches.h"
 #include "engine/rules/patterns/pattern_map.h"
 #include "engine/rules/patterns/pattern_rules.h"
@@ -61,7 +62,10 @@ private:
         }
         if (!relation.moves_directions())
             return;
-        const bool is_radial = !first.is_line() || radial_orbits_.contains(orbit_of(first));
+        // Where nothing says that a line passes through the centre, the drawing does.
+        const bool is_radial = !first.is_line() || radial_orbits_.contains(orbit_of(first)) ||
+                               (is_drawn_through(*first.shape, place_of(ring_)) &&
+                                is_drawn_through(*second.shape, place_of(ring_)));
         if (is_radial)
             note_turn(first.shape->direction(), second.shape->direction(), half_turn);
         else
