@@ -201,9 +201,11 @@ std::optional<std::array<int, 2>> find_gauge_columns(const numeric_cluster &clus
         for (int component = 0; component < record.roles.count; ++component) {
             if (!record.roles.is_position(component) || var_fixed(record, component))
                 continue;
-            if (first)
-                return std::array{*first, record.columns[component]};
-            first = record.columns[component];
+            // Members that share a place cannot shrink towards each other.
+            const int column = record.columns[component];
+            if (first && *first != column)
+                return std::array{*first, column};
+            first = column;
             break;
         }
     }
