@@ -198,7 +198,8 @@ double measure(const dimension &measured) {
     case GRX_SYMMETRIC:
         return difference(mirrored(a, last), b);
     case GRX_PATTERNED:
-        return difference(stepped(a, *measured.ends[2], measured.multiplier), b);
+        return std::max(0.0, difference(stepped(a, *measured.ends[2], measured.multiplier), b) -
+                                 rounding_of_steps(a, *measured.ends[2], measured.multiplier));
     case GRX_MIDPOINT:
         return inequality(a, last, b, last);
     case GRX_EQUAL_DISTANCE:

@@ -3,7 +3,9 @@
 #include "engine/interface/debug_functions.h"
 #include "tests/support/sketch.h"
 
+#include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 
 namespace sketch_solver::test {
@@ -18,8 +20,20 @@ figure moved_figure(figure shape, vector2 shift, double angle, vector2 centre) {
     return shape;
 }
 
+static double step_of(const geometry &pattern) {
+    return debug_shape_product(*debug_node(*pattern.step_source, pattern.handle));
+}
+
+double rounding_of_steps(const figure &original, const geometry &pattern, int steps) {
+    const double lever = pattern.kind == GRX_CIRCULAR_PATTERN
+                             ? std::max(1.0, (original.position - pattern.defining->position).length())
+                             : 1.0;
+    constexpr double several_roundings = 8.0 * std::numeric_limits<double>::epsilon();
+    return several_roundings * std::abs(steps * step_of(pattern)) * lever;
+}
+
 figure stepped(const figure &original, const geometry &pattern, int steps) {
-    const double step = debug_shape_product(*debug_node(*pattern.step_source, pattern.handle));
+    const double step = step_of(pattern);
     // The whole turns of a closed ring are left out, or a huge multiplier would magnify the rounding of its
     // step.
     const double period = 2.0 * std::numbers::pi / std::abs(step);

@@ -16,5 +16,7 @@ figure moved_figure(figure shape, vector2 shift, double angle = 0.0, vector2 cen
 
 /// `original` moved by so many steps of the pattern.
 figure stepped(const figure &original, const geometry &pattern, int steps);
+/// By how much that may be off because a step has only so many digits.
+double rounding_of_steps(const figure &original, const geometry &pattern, int steps);
 
 } // namespace sketch_solver::test
