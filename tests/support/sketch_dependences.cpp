@@ -10,6 +10,14 @@
 namespace sketch_solver::test {
 namespace {
 
+/// An offset lies with the curve at its bottom.
+const geometry &followed_by(const dimension &dependence) {
+    const geometry *followed = dependence.ends[1];
+    while (followed->parent)
+        followed = followed->parent;
+    return *followed;
+}
+
 vector2 followed_place(const figure &followed) {
     if (followed.kind != GRX_PARAMETRIC && followed.kind != GRX_SPLINE)
         return followed.position;
@@ -80,7 +88,7 @@ void regenerate(geometry &curve, const dimension_system &engine) {
     for (const dimension *dependence : curve.dependences) {
         if (!is_in_force(*dependence))
             continue;
-        const geometry &followed = *dependence->ends[1];
+        const geometry &followed = followed_by(*dependence);
         double m[9];
         engine.enquire_transform(followed.handle, m, nullptr, nullptr, nullptr);
         const vector2 place = followed_place(followed.kind == GRX_SPLINE ? enquired_spline(followed, engine)
@@ -88,6 +96,8 @@ void regenerate(geometry &curve, const dimension_system &engine) {
         curve.control_points[dependence->control_point] = {m[0] * place.x + m[1] * place.y + m[2],
                                                            m[3] * place.x + m[4] * place.y + m[5]};
     }
+    if (!curve.dependences.empty())
+        curve.direction = bezier_chain(curve.control_points, curve.closed).direction;
     curve.position = curve.control_points.front();
     if (curve.fixed_at)
         curve.fixed_at = curve;
@@ -97,7 +107,7 @@ double lag_of(const dimension &dependence) {
     if (!is_in_force(dependence) || follows_itself(*dependence.ends[1]))
         return 0.0;
     return (dependence.ends[0]->control_points[dependence.control_point] -
-            followed_place(*dependence.ends[1]))
+            followed_place(followed_by(dependence)))
         .length();
 }
 
