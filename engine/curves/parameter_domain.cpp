@@ -93,6 +93,13 @@ std::optional<parameter_bound> parameter_domain::corner_at(double t) const {
     return std::nullopt;
 }
 
+bool parameter_domain::has_corners() const {
+    for (int index = 1; index < segment_count(); ++index)
+        if (segment(index).lower.is_corner())
+            return true;
+    return false;
+}
+
 std::optional<parameter_segment> parameter_domain::next_segment(const parameter_bound &end) const {
     if (end.index < segment_count())
         return segment(end.index);

@@ -41,6 +41,7 @@ public:
     std::optional<parameter_segment> locate(double &t) const;
     /// The corner that lies at `t`.
     std::optional<parameter_bound> corner_at(double t) const;
+    bool has_corners() const;
 
     /// The segment above or below `end`, across the seam if it is one. Empty at a limit.
     std::optional<parameter_segment> next_segment(const parameter_bound &end) const;

@@ -259,10 +259,23 @@ std::optional<discontinuity_side> curve_distance_equation::way_out_of_corner(int
     return connection.type == GRX_TANGENT ? by_direction(there.first) : by_point(there.point);
 }
 
+/// From next to a corner no iteration finds the way in while the rest of the figure gives way. A parameter
+/// that others may share stays where they expect it.
+void curve_distance_equation::enter_corner_nearby(int end) {
+    curve_parameter &foot = *feet[end];
+    if (!foot.is_free() || !foot.may_rest_in_corner || find_p_node(*foot.curve, connection))
+        return;
+    const solve_geometry &other = *end_of_row(1 - end).node->shape;
+    foot.value =
+        corner_met_from_help(foot.geometry(), *connection.measuring_access(), other).value_or(foot.value);
+}
+
 void curve_distance_equation::start() {
     for (const int end : {0, 1}) {
-        if (feet[end])
+        if (feet[end]) {
+            enter_corner_nearby(end);
             feet[end]->snap_to_corner();
+        }
         if (const std::optional<discontinuity_side> side = way_out_of_corner(end))
             feet[end]->leave_corner(*side);
     }

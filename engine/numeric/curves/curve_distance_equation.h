@@ -60,6 +60,7 @@ private:
     bool compares_tangents(int end) const;
     void write_distance_row(const row_request &request) const;
     void write_foot_row(int end, const row_request &request) const;
+    void enter_corner_nearby(int end);
     /// None while the corner in which the foot at `end` rests is the foot; else the side to look on.
     std::optional<discontinuity_side> way_out_of_corner(int end) const;
     void pass_help_parameters() const;

@@ -50,6 +50,12 @@ point_pair start_handles(const solve_geometry &first, const solve_geometry &seco
 
 bool is_normal(const dimension_value_access *access) { return access && access->type == GRX_NORMAL; }
 
+param_result search_from(point_pair start, const solve_geometry &curve, const solve_geometry &other,
+                         const dimension_value_access *access) {
+    const auto search = is_normal(access) ? curve_nearest_points_alt : curve_nearest_points;
+    return search(curve, start.on_first, other, start.on_second);
+}
+
 end_parameter_pair ends_without_help(const solve_geometry &first, const solve_geometry &second,
                                      const dimension_value_access *access) {
     curve_handle on_first(first), on_second(second);
@@ -71,9 +77,7 @@ end_parameter_pair searched_ends(const solve_geometry &curve, const solve_geomet
     if (!help_on(curve, access) && !(other.folded_kind() == GRX_ELLIPSE && help_on(other, access)))
         return ends_without_help(curve, other, access);
     const point_pair start = start_handles(curve, other, *access);
-    point_pair touch = start;
-    const auto search = is_normal(access) ? curve_nearest_points_alt : curve_nearest_points;
-    const param_result result = search(curve, touch.on_first, other, touch.on_second);
+    const param_result result = search_from(start, curve, other, access);
     return {outcome_on(curve, result, start.on_first.parameter()),
             outcome_on(other, result, start.on_second.parameter())};
 }
@@ -103,6 +107,16 @@ std::optional<double> curve_end_parameter(const solve_geometry &curve, const dim
                                   ? dimension_end_parameters_mixed(curve, other, access).first
                                   : dimension_end_parameters(curve, access, other);
     return end.found ? std::optional(end.value) : std::nullopt;
+}
+
+std::optional<double> corner_met_from_help(const solve_geometry &curve, const dimension_value_access &access,
+                                           const solve_geometry &other) {
+    if (!help_on(curve, &access) || !domain_of(curve).has_corners())
+        return std::nullopt;
+    const point_pair start = start_handles(curve, other, access);
+    const param_result foot = search_from(start, curve, other, &access);
+    const searched_parameter *own = foot.on(curve);
+    return own && own->corner ? std::optional(own->value) : std::nullopt;
 }
 
 end_parameter dimension_end_parameters(const solve_geometry &curve, const dimension_value_access *access,

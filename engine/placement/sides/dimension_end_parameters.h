@@ -32,6 +32,10 @@ struct end_parameter_pair {
 std::optional<double> curve_end_parameter(const solve_geometry &curve, const dimension_value_access *access,
                                           const solve_geometry &other);
 
+/// The corner in which the search from the help comes to rest, if it does.
+std::optional<double> corner_met_from_help(const solve_geometry &curve, const dimension_value_access &access,
+                                           const solve_geometry &other);
+
 /// The foot of `other`, or the place whose tangent is parallel to it, whether or not the help is held.
 end_parameter dimension_end_parameters(const solve_geometry &curve, const dimension_value_access *access,
                                        const solve_geometry &other);
