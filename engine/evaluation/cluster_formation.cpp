@@ -128,14 +128,38 @@ bool is_self_contained(const numeric_cluster &cluster) {
            });
 }
 
+/// Whether points, lines and circles have no more freedoms than their dimensions take. Logical constraints
+/// may be implied and take none, so with them only the analysis can tell.
+bool is_determined_by_count(const numeric_cluster &cluster) {
+    int freedoms = 0;
+    for (const member_record &record : cluster.members) {
+        if (!record.node->is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE))
+            return false;
+        freedoms += record.node->free_after_radius();
+    }
+    for (const constraint_record &record : cluster.constraints) {
+        const d_node *dimension = record.connection->as_d_node();
+        if (!dimension || dimension->is_constraint_like() || dimension->value_node_link())
+            return false;
+        freedoms -= dimension->freedoms_taken;
+    }
+    return freedoms <= rigid_motions_of(cluster);
+}
+
 struct loose_cluster {
     std::unique_ptr<numeric_cluster> cluster;
     bool is_fit = false;
 };
 
 loose_cluster analyse_loose_cluster(g_node &seed) {
-    analysis_options options{.analyse_unsolved = current_options().analyse_unsolved};
     auto cluster = std::make_unique<numeric_cluster>(&seed, cluster_pass::quick);
+    cluster->gather();
+    cluster->filter_members();
+    if (is_determined_by_count(*cluster))
+        return {std::move(cluster), false};
+
+    analysis_options options{.analyse_unsolved = current_options().analyse_unsolved};
+    cluster = std::make_unique<numeric_cluster>(&seed, cluster_pass::quick);
     analysis_result result = cluster->solve(nullptr, options);
     // Links that nearly repeat each other in the drawing often do so exactly in the solution.
     constexpr std::size_t most_members_to_analyse = 60;

@@ -37,6 +37,10 @@ public:
         if (std::ranges::any_of(
                 parts_, [](const part &side) { return side.has_connection && !side.is_more_than_a_pair; }))
             return false;
+        // A small cluster costs less than the pieces of it do when they have to be brought together.
+        constexpr int few_vertices = 100;
+        if (network_.vertices.count() < few_vertices && !is_each_part_constructible())
+            return false;
         for (int index = 0; index < parts_.count(); ++index)
             cut_or_merge(index);
         for (const part &split : parts_)
@@ -114,6 +118,43 @@ private:
             hand_over(holder, edge[0], connection.first_end);
             hand_over(holder, edge[1], connection.second_end());
         }
+    }
+
+    /// Whether every part has a geometry that no more connections hold there than a construction can use.
+    bool is_each_part_constructible() const {
+        for (int index = 0; index < parts_.count(); ++index)
+            if (parts_[index].has_connection && !is_constructible(index))
+                return false;
+        return true;
+    }
+
+    bool is_constructible(int index) const {
+        index_table<int> taken(network_.vertices.size() + static_cast<std::size_t>(ground_count_), 0);
+        int slack = 0;
+        for (int number = 0; number < network_.connections.count(); ++number) {
+            if (part_of_connection_[number] != index)
+                continue;
+            const int freedoms = network_.connections[number]->freedoms_taken;
+            slack -= freedoms;
+            for (const int end : network_.edges[number]) {
+                slack += taken[end + ground_count_] == 0 ? point_freedoms : 0;
+                taken[end + ground_count_] += freedoms;
+            }
+        }
+        // A part that is not rigid takes the distance across a cut from the other side.
+        constexpr int plane_motions = 3;
+        for (int cut_off = 0; cut_off < parts_.count() && slack > plane_motions; ++cut_off)
+            if (const part &side = parts_[cut_off];
+                side.cut[1] != NO_INDEX && (cut_off == index || side.parent == index))
+                for (const int end : side.cut)
+                    ++taken[end];
+
+        for (int vertex = ground_count_; vertex < taken.count(); ++vertex)
+            if (const g_node &geometry = body(vertex);
+                taken[vertex] > 0 && !geometry.is_held() &&
+                (geometry.is_set_node() || taken[vertex] <= point_freedoms))
+                return true;
+        return false;
     }
 
     static std::vector<link_end *> *ends_at(part &side, int vertex) {
@@ -247,6 +288,9 @@ private:
                 owner->carry_ends_of(*network_.connections[index]);
     }
 
+    /// Of points and lines, and of circles with a known radius.
+    static constexpr int point_freedoms = 2;
+
     node_graph &graph_;
     const unresolved_network &network_;
     const bool keeps_direction_;
@@ -263,15 +307,18 @@ bool has_line(const node_list &list) {
     return false;
 }
 
-/// Answers whether `pass` has done something to any of the networks.
-template <class Pass>
-bool for_each_network(node_graph &graph, piece_motion motion, Pass pass) {
-    std::unordered_set<const g_node *> seen;
+std::vector<unresolved_network> find_networks(const node_graph &graph, piece_motion motion) {
     std::vector<unresolved_network> networks;
+    visited_set<g_node> seen;
     for (g_node *start : graph.unresolved_list.members<g_node>())
         if (!start->is_held() && !start->is_auxiliary_node() && !seen.contains(start))
             networks.emplace_back(*start, motion, seen);
+    return networks;
+}
 
+/// Answers whether `pass` has done something to any of the networks.
+template <class Pass>
+bool for_each_of(const std::vector<unresolved_network> &networks, Pass pass) {
     bool has_acted = false;
     for (const unresolved_network &network : networks)
         if (!check_abort())
@@ -282,19 +329,28 @@ bool for_each_network(node_graph &graph, piece_motion motion, Pass pass) {
 } // namespace
 
 bool take_networks_apart(node_graph &graph) {
-    const auto group = [&](const unresolved_network &network) { return group_for_scaling(graph, network); };
-    const auto split = [&](piece_motion motion) {
-        return for_each_network(graph, motion, [&](const unresolved_network &network) {
-            // Only a cluster of the whole can tell which connections are too many.
-            return network.inner_freedoms() >= 0 && network_splitter(graph, network, motion).run();
-        });
-    };
+    const auto scale = [&](const unresolved_network &network) { return group_for_scaling(graph, network); };
     const auto stretch = [&](const unresolved_network &network) {
         return network.inner_freedoms() >= 0 && group_for_stretching(graph, network);
     };
-    return for_each_network(graph, piece_motion::keeping_directions, group) ||
-           for_each_network(graph, piece_motion::rigid, stretch) || split(piece_motion::rigid) ||
-           (has_line(graph.unresolved_list) && split(piece_motion::keeping_directions));
+    const auto split_for = [&](piece_motion motion) {
+        return [&graph, motion](const unresolved_network &network) {
+            // Only a cluster of the whole can tell which connections are too many.
+            return network.inner_freedoms() >= 0 && network_splitter(graph, network, motion).run();
+        };
+    };
+
+    // A pass that does not act leaves the graph as it was.
+    const std::vector<unresolved_network> whole = find_networks(graph, piece_motion::rigid);
+    const bool is_tied_by_angles = std::ranges::any_of(whole, &unresolved_network::has_angular_connections);
+    const std::vector<unresolved_network> without_angles =
+        is_tied_by_angles ? find_networks(graph, piece_motion::keeping_directions)
+                          : std::vector<unresolved_network>();
+    const std::vector<unresolved_network> &parted = is_tied_by_angles ? without_angles : whole;
+    return for_each_of(parted, scale) || for_each_of(whole, stretch) ||
+           for_each_of(whole, split_for(piece_motion::rigid)) ||
+           (has_line(graph.unresolved_list) &&
+            for_each_of(parted, split_for(piece_motion::keeping_directions)));
 }
 
 } // namespace sketch_solver

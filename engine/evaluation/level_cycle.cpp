@@ -22,10 +22,11 @@ bool level_cycle::run() {
     for (g_node *geometry : graph_.unresolved_list.members<g_node>())
         note_unresolved(*geometry);
     while (fill_levels()) {
-        if (place_list(immediate_) || place_list(level_0_) || place_pending() || place_postponed())
+        if (place_list(immediate_) || place_list(level_0_) || place_pending() || place_postponed() ||
+            release_scalable_link()) {
+            has_changed_networks_ = true;
             continue;
-        if (release_scalable_link())
-            continue;
+        }
         if (graph_.unresolved_list.empty() || !graph_passes())
             break;
     }
@@ -160,11 +161,12 @@ bool level_cycle::take_apart() {
         return false;
     // To search all that is left after each single cluster would take quadratic time.
     const int left = graph_.unresolved_list.count();
-    if (left > search_again_at_)
+    if (left > search_again_at_ || !has_changed_networks_)
         return false;
     if (take_networks_apart(graph_))
         return true;
     search_again_at_ = left / 2;
+    has_changed_networks_ = false;
     return false;
 }
 

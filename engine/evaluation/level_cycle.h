@@ -44,6 +44,9 @@ private:
     const solve_mode mode_;
     const bool analyse_;
     bool has_tried_frame_ = false;
+    /// A cluster takes out a whole network. Only when a node has been placed since can a search in vain for
+    /// cuts find some after all.
+    bool has_changed_networks_ = true;
     /// How few nodes must be unresolved before cuts are looked for again.
     int search_again_at_ = std::numeric_limits<int>::max();
     node_graph_list immediate_; ///< one link fixes each of them

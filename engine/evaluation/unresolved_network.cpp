@@ -28,8 +28,7 @@ bool moves_with_its_ends(const d_node &connection) {
 
 } // namespace
 
-unresolved_network::unresolved_network(g_node &start, piece_motion motion,
-                                       std::unordered_set<const g_node *> &seen) {
+unresolved_network::unresolved_network(g_node &start, piece_motion motion, visited_set<g_node> &seen) {
     index_of(start);
     for (int index = 0; index < vertices.count(); ++index) {
         g_node &body = *vertices[index].body;
@@ -41,14 +40,17 @@ unresolved_network::unresolved_network(g_node &start, piece_motion motion,
             for (const g_node *member : set->members.members<g_node>())
                 follow_links(index, *member, motion);
     }
+    for (const vertex &member : vertices)
+        member.body->number = 0;
 }
 
 int unresolved_network::index_of(g_node &body) {
-    const auto [entry, is_new] = indices_.try_emplace(&body, vertices.count());
-    if (is_new)
+    if (body.number == 0) {
         vertices.push_back(
             {&body, body.is_held(), body.is_kind(GRX_POINT, GRX_LINE) && !body.proxy_target()});
-    return entry->second;
+        body.number = vertices.count();
+    }
+    return body.number - 1;
 }
 
 void unresolved_network::follow_links(int index, const g_node &geometry, piece_motion motion) {
@@ -65,8 +67,11 @@ void unresolved_network::follow_links(int index, const g_node &geometry, piece_m
         const bool is_turn_of_this_end = end == connection->first_end || far.is_held();
         if (is_turn_of_this_end)
             freedoms_taken_ += connection->freedoms_taken;
-        if (motion == piece_motion::keeping_directions && connection->is_angular_type())
-            continue;
+        if (connection->is_angular_type()) {
+            has_angular_connections = true;
+            if (motion == piece_motion::keeping_directions)
+                continue;
+        }
 
         const int far_index = index_of(far);
         const bool is_carried = moves_with_its_ends(*connection);

@@ -1,9 +1,7 @@
 #pragma once
 
 #include "engine/graph/graph_pieces.h"
-
-#include <unordered_map>
-#include <unordered_set>
+#include "engine/graph/visit_mark.h"
 
 namespace sketch_solver {
 
@@ -27,8 +25,8 @@ struct unresolved_network {
         bool can_be_imaged;
     };
 
-    /// Adds its free nodes to `seen`.
-    unresolved_network(g_node &start, piece_motion motion, std::unordered_set<const g_node *> &seen);
+    /// Adds its free nodes to `seen`. Uses the nodes' numbers, which must be 0, and clears them again.
+    unresolved_network(g_node &start, piece_motion motion, visited_set<g_node> &seen);
 
     /// By count, in how many ways its geometries can move against each other; negative when it has too many
     /// connections.
@@ -38,12 +36,13 @@ struct unresolved_network {
     index_table<vertex> vertices;
     index_table<graph_edge> edges; ///< from the first end of the connection to the second
     index_table<d_node *> connections;
+    /// Some of the connections relate directions, so that it is smaller for motions that keep these.
+    bool has_angular_connections = false;
 
 private:
     int index_of(g_node &body);
     void follow_links(int index, const g_node &geometry, piece_motion motion);
 
-    std::unordered_map<const g_node *, int> indices_;
     int freedoms_taken_ = 0;
 };
 

@@ -1,10 +1,20 @@
 #include "engine/graph/graph_pieces.h"
 
+#include "engine/base/small_array.h"
+
 #include <algorithm>
 #include <utility>
 
 namespace sketch_solver {
 namespace {
+
+/// Those of one vertex, which mostly has few.
+using edge_indices = small_array<int, 6>;
+
+template <class Test>
+void erase_edges_that(edge_indices &edges, Test test) {
+    edges.resize(static_cast<int>(std::ranges::remove_if(edges, test).begin() - edges.begin()));
+}
 
 /// Finds the separation pairs of a graph that no single vertex cuts, by the path search for triconnected
 /// components. A piece that is found is replaced by one virtual arc between its pair; arcs side by side
@@ -58,7 +68,7 @@ private:
 
     struct vertex {
         /// All that touch it at first, then those that leave it.
-        index_table<int> arcs;
+        edge_indices arcs;
         int next_arc = 0;
         int first_left = 0; ///< the arcs before this one are gone
         int number = 0;
@@ -67,7 +77,7 @@ private:
         int descendants = 1;
         int degree = 0;
         int parent = NO_INDEX, parent_arc = NO_INDEX;
-        index_table<int> fronds; ///< that enter it, the first on top
+        edge_indices fronds; ///< that enter it, the first on top
     };
 
     /// A pair of vertex numbers that may cut off the vertices from `first` up to `highest`.
@@ -93,8 +103,8 @@ private:
                 else
                     known = edge;
             }
-            std::erase_if(v.arcs, [this](int edge) { return arcs_[edge].is_gone(); });
-            v.degree = v.arcs.count();
+            erase_edges_that(v.arcs, [this](int edge) { return arcs_[edge].is_gone(); });
+            v.degree = v.arcs.size();
         }
     }
 
@@ -105,7 +115,7 @@ private:
             v.next_arc = 0;
         index_table<graph_edge> path; // vertex and arc
         for (int here = 0;;) {
-            if (vertex &v = vertices_[here]; v.next_arc < v.arcs.count()) {
+            if (vertex &v = vertices_[here]; v.next_arc < v.arcs.size()) {
                 if (const int edge = v.arcs[v.next_arc++]; follow(here, edge)) {
                     path.push_back({here, edge});
                     here = arcs_[edge].target;
@@ -165,8 +175,8 @@ private:
             return 3 * target.low_1 + (target.low_2 < vertices_[arcs_[edge].source].number ? 0 : 2);
         };
         for (int here = 0; here < vertices_.count(); ++here) {
-            index_table<int> &leaving = vertices_[here].arcs;
-            std::erase_if(leaving, [&](int edge) { return arcs_[edge].source != here; });
+            edge_indices &leaving = vertices_[here].arcs;
+            erase_edges_that(leaving, [&](int edge) { return arcs_[edge].source != here; });
             std::ranges::sort(leaving, {}, [&](int edge) { return std::pair(rank(edge), edge); });
         }
     }
@@ -205,7 +215,7 @@ private:
 
     /// The number of the source of the first frond that still enters the vertex; 0 when none does.
     int high_point(int index) {
-        index_table<int> &fronds = vertices_[index].fronds;
+        edge_indices &fronds = vertices_[index].fronds;
         while (!fronds.empty()) {
             // A frond that has been joined to another keeps its turn.
             if (const int heir = arcs_[fronds.back()].joined_to;
@@ -224,9 +234,9 @@ private:
         vertex &v = vertices_[index];
         if (v.degree != 2)
             return false;
-        while (v.first_left < v.arcs.count() && arcs_[v.arcs[v.first_left]].is_gone())
+        while (v.first_left < v.arcs.size() && arcs_[v.arcs[v.first_left]].is_gone())
             ++v.first_left;
-        return v.first_left < v.arcs.count() && number(arcs_[v.arcs[v.first_left]].target) > v.number;
+        return v.first_left < v.arcs.size() && number(arcs_[v.arcs[v.first_left]].target) > v.number;
     }
 
     void add_to_degrees(int edge, int change) {
@@ -339,7 +349,7 @@ private:
     /// Cuts off the subtree of `child` when its fronds reach only one vertex above `here`.
     void cut_off_subtree(int here, int child) {
         const vertex &v = vertices_[here], &below = vertices_[child];
-        const bool is_all_that_is_left = v.parent == 0 && v.next_arc == v.arcs.count();
+        const bool is_all_that_is_left = v.parent == 0 && v.next_arc == v.arcs.size();
         if (below.low_2 < v.number || below.low_1 >= v.number || is_all_that_is_left)
             return;
 
@@ -385,7 +395,7 @@ public:
         vertices_[0].depth = vertices_[0].low = 1;
         path_.push_back(0);
         while (!path_.empty()) {
-            if (vertex &here = vertices_[path_.back()]; here.next_edge < here.edges.count())
+            if (vertex &here = vertices_[path_.back()]; here.next_edge < here.edges.size())
                 follow(here.edges[here.next_edge++]);
             else
                 leave();
@@ -403,7 +413,7 @@ public:
 
 private:
     struct vertex {
-        index_table<int> edges;
+        edge_indices edges;
         int next_edge = 0;
         int depth = 0; ///< 0 until it is reached
         int low = 0;   ///< the least depth that its subtree has an edge to

@@ -270,7 +270,17 @@ bool solved_group_node::stages_disagree() const {
     const double slight = 10.0 * linear_resolution();
     const bool is_determined = cluster->rows == cluster->unknowns && !cluster->referred.empty() &&
                                !any_differs(cluster->referred, slight);
-    return any_differs(cluster->members, is_determined ? slight : gross_share * cluster->scale);
+    return any_differs(cluster->members, is_determined ? slight : gross_share * cluster->scale) &&
+           !is_moved_as_one();
+}
+
+/// The members float, and the stages have only left them in different places.
+bool solved_group_node::is_moved_as_one() const {
+    ptr_stack<g_node> geometries;
+    for (const member_record &member : cluster->members)
+        if (!member.node->is_auxiliary_node())
+            geometries.push(member.node);
+    return cluster->referred.empty() && is_rigid_motion(geometries);
 }
 
 void solved_group_node::mark_under_defined() {

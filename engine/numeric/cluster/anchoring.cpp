@@ -187,6 +187,26 @@ void anchor_rigid_motion(numeric_cluster &cluster) {
         anchor(*directed, directed->roles.rotation);
 }
 
+void anchor_turn_of_cut_piece(numeric_cluster &cluster) {
+    const auto is_point = [](const member_record &record) { return record.node->is_point(); };
+    const auto is_image = [](const member_record &record) {
+        return record.node->companion_node() != nullptr;
+    };
+    if (!cluster.referred.empty() || !std::ranges::all_of(cluster.members, is_point) ||
+        std::ranges::none_of(cluster.members, is_image) || constraints_keep_from_turning(cluster))
+        return;
+    const member_record &anchored = cluster.members.front();
+    const auto from_anchor = [&anchored](const member_record &record) {
+        return record.node->shape->position() - anchored.node->shape->position();
+    };
+    member_record &far = *std::ranges::max_element(cluster.members, {}, [&](const member_record &record) {
+        return from_anchor(record).length_squared();
+    });
+    const vector2 way = from_anchor(far);
+    if (&far != &anchored && way.length() > linear_resolution())
+        anchor(far, std::abs(way.x) > std::abs(way.y) ? COMPONENT_Y : COMPONENT_X);
+}
+
 bool anchor_scale(numeric_cluster &cluster) {
     const auto can_scale = [](const member_record &record) { return record.node->is_free_simple_node(); };
     const bool is_open = cluster.has_real_geometry && !referred_geometry_gives_size(cluster) &&

@@ -16,6 +16,10 @@ bool constraints_keep_from_turning(const numeric_cluster &cluster);
 /// members. A local cluster is left free.
 void anchor_rigid_motion(numeric_cluster &cluster);
 
+/// Points have no direction to hold. In a piece that was cut off, and is turned into place afterwards, a
+/// second position does instead, which leaves a system without surplus unknowns.
+void anchor_turn_of_cut_piece(numeric_cluster &cluster);
+
 /// When nothing gives the cluster a size, holds a radius. False when it needs that and has none: a gauge row
 /// must then keep it from shrinking.
 bool anchor_scale(numeric_cluster &cluster);

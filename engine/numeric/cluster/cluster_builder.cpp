@@ -51,6 +51,8 @@ bool cluster_builder::build(equation_walk walk, bool hold_lone_curve) {
     identify_duplicates(cluster);
     if (reduced)
         anchor_rigid_motion(cluster);
+    if (walk == equation_walk::stage)
+        anchor_turn_of_cut_piece(cluster);
     const bool scale_anchored = anchor_scale(cluster);
 
     // These move the geometry to where the relations hold that get no rows.
