@@ -101,10 +101,10 @@ bool node_graph::distribute(listed_geometries listed) {
     // In a drag, what is left over may yet be solved when the dragged geometry is loosened.
     if (!partition_levels(!is_dragging() || listed.empty()))
         return false;
-    if (is_dragging())
-        distribute_drag(listed);
     for (g_node *geometry : nudged)
         take_back_motion(*geometry);
+    if (is_dragging())
+        distribute_drag(listed);
 
     unresolvable_list.move_all_to(unresolved_list);
     return !current_state.aborted;

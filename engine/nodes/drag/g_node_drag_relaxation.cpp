@@ -5,6 +5,7 @@
 #include "engine/graph/r_node.h"
 #include "engine/nodes/drag/drag_ties.h"
 #include "engine/nodes/planning/refiling.h"
+#include "engine/nodes/sets/set_node.h"
 #include "engine/placement/geometry/geometry_moves.h"
 
 namespace sketch_solver {
@@ -284,8 +285,8 @@ drag_relaxation g_node::relax_drag(bool is_first, node_list &waiting) {
         return DRAG_NOTHING_TO_RELAX;
     const g_node *known_handle = record_node();
     const drag_relaxation answer = drag_relaxer(*this, is_first, waiting).relax();
-    // Where it stands now, a new handle would make what holds the geometry there look implied.
-    if (g_node *handle = record_node(); handle && handle != known_handle)
+    // Where it stands now, a new handle of a set would make what holds that there look implied.
+    if (g_node *handle = record_node(); handle && handle != known_handle && set_of(*this))
         nudge_geometry(*handle->shape, 1.0, 1.0);
     return answer;
 }
