@@ -77,9 +77,10 @@ level_entry::level_entry(g_node &waiting, solve_mode mode)
 }
 
 bool is_ready_but_loosely_held(g_node &ready) {
-    if (ready.is_auxiliary_node() || ready.is_set_node() || ready.is_held() ||
-        ready.top_owner()->is_dragging())
+    if (ready.is_auxiliary_node() || ready.is_held() || ready.top_owner()->is_dragging())
         return false;
+    if (ready.is_set_node())
+        return ready.local_code == LOCAL_DIRECT && local_measure_of(ready) < least_firm_hold;
     const link_stack links = involved_links(ready);
     const auto has_held_far = [](const link_end *end) { return end->far_node()->is_held(); };
     // A radius or a mirror axis may be loose, whatever the links lead to.

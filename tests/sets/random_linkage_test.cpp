@@ -73,6 +73,17 @@ TEST(random_linkages, a_loose_one_is_solved_and_tells_which_bodies_can_move) {
             [](sketch &drawing, const linkage &made, dice &) { return misjudged_body(drawing, made); });
 }
 
+TEST(random_linkages, one_with_ellipses_finds_its_solution) {
+    for (const int freedoms : {0, 1})
+        for_each_linkage({.freedoms = freedoms, .with_ellipses = true, .slip = 0.003},
+                         [freedoms](sketch &drawing, const linkage &made, dice &) {
+                             for (const auto &[member, solved] : made.solution)
+                                 if (freedoms == 0 && difference(*member, solved) > 1e-4)
+                                     return member->name + " is not where it belongs";
+                             return misjudged_body(drawing, made);
+                         });
+}
+
 TEST(random_linkages, it_follows_a_changed_value_and_the_undo) {
     for_each_linkage({.slip = 0.01}, [](sketch &drawing, const linkage &, dice &random) -> std::string {
         const std::vector<figure> before = figures_of(drawing);

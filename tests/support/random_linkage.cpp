@@ -25,7 +25,24 @@ figure moved(figure shape, vector2 centre, const body_motion &by) {
     shape.position = centre + growth * turned(shape.position - centre) + vector2{by[0], by[1]};
     shape.direction = turned(shape.direction);
     shape.radius *= growth;
+    shape.minor_radius *= growth;
     return shape;
+}
+
+/// Half the width of an ellipse across a line.
+double reach_across(const figure &ellipse, vector2 line_direction) {
+    const vector2 normal = line_direction.perpendicular();
+    return std::hypot(ellipse.radius * dot(normal, ellipse.direction),
+                      ellipse.minor_radius * cross(normal, ellipse.direction));
+}
+
+/// How far a point that is nearly on the ellipse lies off it.
+double gap_to(const figure &ellipse, vector2 point) {
+    const vector2 apart = point - ellipse.position;
+    const vector2 scaled{dot(apart, ellipse.direction) / ellipse.radius,
+                         cross(ellipse.direction, apart) / ellipse.minor_radius};
+    return (scaled.length_squared() - 1.0) /
+           (2.0 * std::hypot(scaled.x / ellipse.radius, scaled.y / ellipse.minor_radius));
 }
 
 struct piece {
@@ -49,6 +66,9 @@ std::vector<double> held_by(dimension_type_code type, const figure &a, const fig
         return {body_size * dot(a.direction, b.direction)};
     if (type == GRX_ANGLE || type == GRX_PARALLEL)
         return {turn};
+    if (a.kind == GRX_ELLIPSE)
+        return {b.kind == GRX_LINE ? std::abs(cross(b.direction, apart)) - reach_across(a, b.direction)
+                                   : gap_to(a, b.position)};
     if (a.kind == GRX_LINE && b.kind == GRX_LINE)
         return {turn, cross(a.direction, apart)};
     if (type == GRX_CONCENTRIC || (type == GRX_COINCIDENT && a.kind == b.kind))
@@ -70,7 +90,8 @@ public:
             try_joint(wanted);
         // Some members only ride along.
         for (int body = 0; body < options.bodies; ++body)
-            for (const geometry_type_code kind : {GRX_POINT, GRX_POINT, GRX_LINE, GRX_CIRCLE})
+            for (const geometry_type_code kind :
+                 {GRX_POINT, GRX_POINT, GRX_LINE, options.with_ellipses ? GRX_ELLIPSE : GRX_CIRCLE})
                 pieces_.push_back({body, any_figure(kind, body)});
     }
 
@@ -99,9 +120,14 @@ private:
     }
 
     figure any_figure(geometry_type_code kind, int body) {
-        return {kind, centres_[body] + random_.within(body_size),
-                heading(random_.between(0.0, 2.0 * std::numbers::pi)),
-                kind == GRX_CIRCLE ? random_.between(1.0, 3.0) : 0.0};
+        figure shape{kind, centres_[body] + random_.within(body_size),
+                     heading(random_.between(0.0, 2.0 * std::numbers::pi)),
+                     kind == GRX_CIRCLE ? random_.between(1.0, 3.0) : 0.0};
+        if (kind == GRX_ELLIPSE) {
+            shape.radius = random_.between(2.0, 4.0);
+            shape.minor_radius = shape.radius * random_.between(0.5, 0.8);
+        }
+        return shape;
     }
 
     /// Often one that is there already, so that a member carries several joints.
@@ -116,6 +142,15 @@ private:
     /// A figure that stands to `first` as the type asks; distances keep well away from zero.
     figure partner_for(dimension_type_code type, const figure &first, geometry_type_code kind) {
         figure second = any_figure(kind, 0);
+        if (first.kind == GRX_ELLIPSE) {
+            const vector2 turn = heading(random_.between(0.0, 2.0 * std::numbers::pi));
+            const vector2 minor_axis = -first.direction.perpendicular();
+            second.position = first.position + first.radius * turn.x * first.direction +
+                              first.minor_radius * turn.y * minor_axis;
+            second.direction = unit_vector(-first.radius * turn.y * first.direction +
+                                           first.minor_radius * turn.x * minor_axis);
+            return second;
+        }
         const double gap = type == GRX_DISTANCE ? random_.between(3.0, 8.0) : 0.0;
         const vector2 outwards = first.kind == GRX_LINE ? -first.direction.perpendicular() : second.direction;
         second.position = first.position + (first.radius + second.radius + gap) * outwards;
@@ -148,7 +183,10 @@ private:
             {GRX_DISTANCE, GRX_LINE, GRX_LINE},      {GRX_ANGLE, GRX_LINE, GRX_LINE},
             {GRX_PARALLEL, GRX_LINE, GRX_LINE},      {GRX_PERPENDICULAR, GRX_LINE, GRX_LINE},
             {GRX_RADIUS, GRX_CIRCLE, GRX_POINT}};
-        const sort chosen = random_.pick(sorts);
+        static constexpr sort on_ellipses[] = {{GRX_COINCIDENT, GRX_ELLIPSE, GRX_POINT},
+                                               {GRX_TANGENT, GRX_ELLIPSE, GRX_LINE}};
+        const sort chosen =
+            options_.with_ellipses && random_.one_in(3) ? random_.pick(on_ellipses) : random_.pick(sorts);
         const std::size_t known_pieces = pieces_.size();
         const int body = static_cast<int>(random_.below(centres_.size()));
         const int neighbour = body + static_cast<int>(random_.below(5)) - 2;

@@ -13,6 +13,8 @@ struct linkage_options {
     std::size_t scalable_odds = 0;
     /// So many constraints are left out.
     int freedoms = 0;
+    /// Some bodies carry ellipses, on which points of others slide and which touch their lines.
+    bool with_ellipses = false;
     /// How far each body is drawn from its place, as a share of its size.
     double slip = 0.03;
 };

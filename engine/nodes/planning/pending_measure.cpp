@@ -5,6 +5,7 @@
 #include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/search_budget.h"
+#include "engine/nodes/sets/set_node.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/nodes/shapes/solve_geometry_copy.h"
 #include "engine/numeric/cluster/local_cluster.h"
@@ -213,6 +214,8 @@ double four_distance_measure(const g_node &point, const link_stack &links) {
 }
 
 double link_measure(g_node &geometry) {
+    if (set_node *set = as_set(&geometry))
+        return set->firmness().value_or(always_placeable);
     if (geometry.is_circle_kind() && is_fillet_corner(geometry))
         return put_off_to_the_last;
     if (geometry.is_auxiliary_node() || geometry.is_pattern_node())

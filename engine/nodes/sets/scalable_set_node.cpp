@@ -192,6 +192,17 @@ transform scalable_set_node::nudge_motion(double step, double scale) const {
     return motion;
 }
 
+std::optional<double> scalable_set_node::firmness() {
+    const ptr_stack<link_end> constraining = constraining_links();
+    if (std::ranges::all_of(constraining, is_direct))
+        return std::nullopt;
+    std::vector<link_end *> placing(constraining.begin(), constraining.end());
+    for (const g_node *member : members.members<g_node>())
+        for (link_end *end : member->radius_links.enabled())
+            placing.push_back(end);
+    return set_cluster(*this, placing).firmness();
+}
+
 placement_level scalable_set_node::solve_from_links(const finish_options &options) {
     if (!std::ranges::all_of(placing_links_, is_direct)) {
         if (options.refresh)
