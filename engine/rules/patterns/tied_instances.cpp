@@ -1,11 +1,14 @@
 // Points and lines that the same ties hang on different instances are instances of each other.
 
 #include "engine/base/abort_check.h"
+#include "engine/base/solving_context.h"
 #include "engine/graph/pattern_spoke_searches.h"
+#include "engine/placement/geometry/closest_points.h"
 #include "engine/rules/connections/figure_searches.h"
 #include "engine/rules/patterns/pattern_map.h"
 #include "engine/rules/patterns/pattern_rules.h"
 
+#include <cmath>
 #include <cstdlib>
 #include <limits>
 
@@ -16,7 +19,7 @@ namespace {
 /// The ties that a geometry is looked up by, in pairs.
 constexpr int most_ties = 6;
 
-enum hanging : int { ON_TWO_GEOMETRIES, ON_POINT_AND_DIRECTION };
+enum hanging : int { ON_TWO_GEOMETRIES, ON_POINT_AND_DIRECTION, AT_SHARED_DISTANCES };
 
 class tied_instance_search {
 public:
@@ -44,6 +47,8 @@ private:
     struct tie {
         const g_node *anchor;
         orbit_place place;
+        /// Of the shared distance to the anchor; 0 when it is incident.
+        int value_class;
     };
     struct first_of_its_kind {
         g_node *geometry;
@@ -53,12 +58,27 @@ private:
     /// Whether relations of any patterns lead from one to the other; from now on they do.
     bool are_joined(int first, int second) { return families_.join({0, first}, {0, second}, 0).has_value(); }
 
-    // not handled yet: ties by shared distances, whose sides have to be compared
+    struct anchor {
+        g_node *geometry;
+        int value_class;
+    };
+
+    static std::vector<anchor> anchors_of(g_node &geometry) {
+        std::vector<anchor> anchors;
+        for (const auto [near, link] : geometry.is_point() ? lines_through(geometry) : points_on(geometry))
+            anchors.push_back({&near, 0});
+        if (geometry.is_point() && current_solving_context().equal_distance_count > 0)
+            for (const auto [far, link] : neighbours(geometry, GRX_DISTANCE, &g_node::is_point))
+                if (link.dimension()->is_shared_distance())
+                    anchors.push_back({&far, link.dimension()->value_node_serial()});
+        return anchors;
+    }
+
     void look_at(g_node &geometry) {
-        const neighbours anchors = geometry.is_point() ? lines_through(geometry) : points_on(geometry);
+        const std::vector<anchor> anchors = anchors_of(geometry);
         small_array<pattern_node *, 4> patterns;
-        for (const auto [anchor, link] : anchors)
-            for (pattern_node *pattern : patterns_.patterns_of(anchor))
+        for (const anchor &each : anchors)
+            for (pattern_node *pattern : patterns_.patterns_of(*each.geometry))
                 if (patterns.size() < pattern_map::most_patterns && !patterns.contains(pattern))
                     patterns.push_back(pattern);
 
@@ -66,9 +86,10 @@ private:
             if (is_pattern_reference(geometry, *pattern))
                 continue;
             small_array<tie, most_ties> ties;
-            for (const auto [anchor, link] : anchors)
-                if (const auto place = patterns_.place_of(anchor, *pattern); place && ties.size() < most_ties)
-                    ties.push_back({&anchor, *place});
+            for (const anchor &each : anchors)
+                if (const auto place = patterns_.place_of(*each.geometry, *pattern);
+                    place && ties.size() < most_ties)
+                    ties.push_back({each.geometry, *place, each.value_class});
             for (const tie &lead : ties)
                 if (lead.place.modulus == period_of(*pattern))
                     hang_on(geometry, *pattern, lead, ties);
@@ -80,10 +101,17 @@ private:
         const auto enter_with = [&](hanging how, step_count other, step_count relative) {
             enter(geometry, pattern, {how, lead.place.orbit, other, relative}, lead.place.step);
         };
-        for (const tie &other : ties)
-            if (determine_together(*lead.anchor, *other.anchor))
-                enter_with(ON_TWO_GEOMETRIES, other.place.orbit,
-                           reduced(other.place.step - lead.place.step, other.place.modulus));
+        for (const tie &other : ties) {
+            const step_count relative = reduced(other.place.step - lead.place.step, other.place.modulus);
+            if (lead.value_class == 0 && other.value_class == 0) {
+                if (determine_together(*lead.anchor, *other.anchor))
+                    enter_with(ON_TWO_GEOMETRIES, other.place.orbit, relative);
+            } else if (const step_count values = values_and_side(geometry, lead, other)) {
+                enter(geometry, pattern,
+                      {AT_SHARED_DISTANCES, lead.place.orbit, other.place.orbit, relative, values},
+                      lead.place.step);
+            }
+        }
         if (!geometry.is_line() || geometry.direction_label == 0)
             return;
         if (!is_ring(pattern))
@@ -97,6 +125,25 @@ private:
         if (one.is_line())
             return lines_cross(one, other);
         return !one.same_position_label(other) && !place_of(one).equals(place_of(other));
+    }
+
+    /// A distance leaves a point two places, on different sides of the way from one anchor to the other, or
+    /// from an anchor to the line on which the point lies. The sign says which is drawn; 0 when neither is
+    /// clear.
+    static step_count values_and_side(const g_node &point, const tie &one, const tie &other) {
+        const vector2 place = place_of(point);
+        const auto target = [](const tie &aimed, const tie &from) {
+            return aimed.anchor->is_line()
+                       ? project_point_on_line(place_of(*from.anchor), *aimed.anchor->shape)
+                       : place_of(*aimed.anchor);
+        };
+        constexpr double least_sine = 1.0 / 16.0;
+        const vector2 way = target(other, one) - target(one, other), to_point = place - target(one, other);
+        const double area = cross(way, to_point);
+        if (!(std::abs(area) > least_sine * way.length() * to_point.length()))
+            return 0;
+        const step_count values = (static_cast<step_count>(one.value_class) << 31) + other.value_class;
+        return area > 0.0 ? values : -values;
     }
 
     void enter(g_node &geometry, pattern_node &pattern, const step_key &ties, step_count step) {
