@@ -25,20 +25,20 @@ dimension_type_code part_type_of(bs_interp_type condition) {
 } // namespace
 
 spline_part_d_node::spline_part_d_node(g_node &spline, g_node &datum, const interpolation_condition &asked,
-                                       node_list &owner)
-    : d_node(spline, datum, &owner, part_type_of(asked.type)), condition(asked.type),
-      parameter(asked.parameter), target(asked.target) {}
+                                       bs_interp_type solved, node_list &owner)
+    : d_node(spline, datum, &owner, part_type_of(solved)), condition(asked.type), parameter(asked.parameter),
+      target(asked.target), solved_condition_(solved) {}
 
-condition_miss spline_part_d_node::miss(int row) const {
+condition_miss spline_part_d_node::miss_of(bs_interp_type type, int row) const {
     const curve_values at = first_end_node()->shape->evaluate(parameter);
-    return miss_of_condition(condition, target, {at.point, at.first, at.second}, row);
+    return miss_of_condition(type, target, {at.point, at.first, at.second}, row);
 }
 
 bool spline_part_d_node::is_met() const {
     const double tolerance =
         condition == GRX_BS_ITYPE_DERIV1_DIR ? angular_resolution() : linear_resolution();
-    for (int row = 0; row < freedoms_taken; ++row)
-        if (!(std::abs(miss(row).value) < tolerance))
+    for (int row = 0; row < interpolation_condition_rows(condition); ++row)
+        if (!(std::abs(miss_of(condition, row).value) < tolerance))
             return false;
     return true;
 }

@@ -16,18 +16,25 @@ constexpr bool is_spline_part(dimension_type_code type) {
 /// which the condition is given, and so tells every walk that the spline is not free to turn.
 class spline_part_d_node final : public d_node {
 public:
-    /// `asked` is no point.
-    spline_part_d_node(g_node &spline, g_node &datum, const interpolation_condition &asked, node_list &owner);
+    /// `asked` is no point. `solved` is the condition whose rows are to meet it, and is the same unless the
+    /// drawing meets the rest for good.
+    spline_part_d_node(g_node &spline, g_node &datum, const interpolation_condition &asked,
+                       bs_interp_type solved, node_list &owner);
 
     const bs_interp_type condition;
     const double parameter;
     vector2 target;
 
-    condition_miss miss(int row) const;
+    condition_miss miss(int row) const { return miss_of(solved_condition_, row); }
     bool is_met() const;
 
     /// There are no sides to record.
     void place() override {}
+
+private:
+    condition_miss miss_of(bs_interp_type type, int row) const;
+
+    const bs_interp_type solved_condition_;
 };
 
 } // namespace sketch_solver

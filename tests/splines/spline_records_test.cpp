@@ -254,6 +254,52 @@ TEST_F(splines, every_kind_of_condition_is_fitted_and_then_kept_by_a_solve) {
     }
 }
 
+TEST_F(splines, a_rigid_spline_keeps_its_conditions_while_it_is_moved) {
+    geometry &held = drawing.point({0, 0}), &aimed = drawing.point({0, 20});
+    const std::vector<asked> conditions{{GRX_BS_ITYPE_G_COI, 0, {}, &held},
+                                        {GRX_BS_ITYPE_CURVATURE, 1.5, {-0.4, 0}},
+                                        {GRX_BS_ITYPE_DERIV1_LEN, 2, {4, 0}}};
+    const std::vector<asked> directed{{GRX_BS_ITYPE_G_COI, 0, {}, &aimed}, {GRX_BS_ITYPE_DERIV1, 2, {3, -2}}};
+    spline_record turning, sliding;
+    turning.with_wave().with(conditions).rigidity = GRX_BS_RIGIDITY_RIGID;
+    sliding.with_wave().with(directed).rigidity = GRX_BS_RIGIDITY_RIGID;
+    geometry &free_to_turn = drawing.add_spline(turning, {}, &status);
+    ASSERT_EQ(status, GRX_BS_STATUS_OK);
+    geometry &not_to_turn = drawing.add_spline(sliding, {}, &status);
+    ASSERT_EQ(status, GRX_BS_STATUS_OK);
+
+    for (geometry *point : {&held, &aimed})
+        drawing.distance(*point, drawing.fix(drawing.point({10, 10})), 8.0);
+    drawing.add(GRX_COINCIDENT, {&drawing.fix(drawing.point({5, 2.5})), &free_to_turn});
+    engine.evaluate();
+    expect_held(free_to_turn, conditions);
+    expect_held(not_to_turn, directed);
+
+    // No motion meets another length.
+    static double targets[6];
+    static const geometry *refreshed;
+    frustum_functions table = sketch::callbacks();
+    table.spline_update = [](void *g, int) {
+        spline_data update{.data_mask = GRX_BS_INTERP_VECTORS, .interp_vectors = targets};
+        if (g == refreshed)
+            static_cast<sketch *>(current_application_pointer())
+                ->engine()
+                .update_spline(refreshed->handle, &update);
+    };
+    engine.register_frustum_functions(&table);
+    for (const auto &[spline, condition, target] :
+         {std::tuple(&not_to_turn, 1, vector2{6, -4}), {&free_to_turn, 2, {5, 0}}}) {
+        refreshed = spline;
+        targets[2] = -0.4;
+        targets[2 * condition] = target.x;
+        targets[2 * condition + 1] = target.y;
+        for (const bool plans_anew : {false, true}) {
+            plans_anew ? engine.evaluate() : engine.re_evaluate();
+            EXPECT_NE(statuses_of(*spline, GRX_BS_INTERP_D_STATUSES).at(condition), D_SOLVED);
+        }
+    }
+}
+
 TEST_F(splines, a_rational_spline_is_bent_by_what_touches_it) {
     figure drawn = uniform_spline(3, wave);
     drawn.weights = {1, 2, 1, 0.5, 1, 1};

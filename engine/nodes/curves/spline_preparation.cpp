@@ -89,9 +89,24 @@ void spline_g_node::make_parts(graph_contents &graph) {
             continue;
         }
         datum = datum ? datum : &make_datum_line(*shape, graph);
-        condition.part = new spline_part_d_node(*this, *datum, condition, graph.internal_d_list);
-        condition.part->begin_evaluation();
+        condition.part = &make_part(condition, *datum, graph);
     }
+}
+
+/// Of a spline that is only moved, a length and a curvature hold for good when they hold as drawn, and of a
+/// derivative the direction is left to be solved.
+d_node &spline_g_node::make_part(const interpolation_condition &asked, g_node &datum, graph_contents &graph) {
+    const evaluation_mode_scope as_drawn(MODE_UNMOVED);
+    const double speed = shape->evaluate(asked.parameter).first.length();
+    const bool only_turns = !follows_ && asked.type == GRX_BS_ITYPE_DERIV1 && speed > linear_resolution() &&
+                            std::abs(speed - asked.target.length()) < linear_resolution();
+    auto &part = *new spline_part_d_node(
+        *this, datum, asked, only_turns ? GRX_BS_ITYPE_DERIV1_DIR : asked.type, graph.internal_d_list);
+    part.begin_evaluation();
+    if (!follows_ && (asked.type == GRX_BS_ITYPE_CURVATURE || asked.type == GRX_BS_ITYPE_DERIV1_LEN) &&
+        part.is_met())
+        part.retire(PRUNED);
+    return part;
 }
 
 /// The application may have said the same with a coincidence of its own, which then serves.
