@@ -57,14 +57,21 @@ std::optional<double> signed_distance(const d_node &dimension, std::optional<dou
     return measure_with_help(first, second, *dimension.access, dimension.chirality(), required);
 }
 
-/// A corner has every direction between those of its two sides, and is not judged.
+/// A corner has every direction between those of its two sides.
 bool meet_at_right_angle(const solve_geometry &first, const solve_geometry &second, const point_pair &touch) {
-    const auto is_at_corner = [](const curve_handle &place) {
-        return place.shape() && domain_of(*place.shape()).corner_at(place.parameter());
+    const auto corner_at = [](const curve_handle &place) {
+        return place.shape() ? domain_of(*place.shape()).corner_at(place.parameter()) : std::nullopt;
     };
-    return is_at_corner(touch.on_first) || is_at_corner(touch.on_second) ||
-           std::abs(dot(unit_vector(first.tangent_at(touch.on_first)),
-                        unit_vector(second.tangent_at(touch.on_second)))) < angular_resolution();
+    const auto first_corner = corner_at(touch.on_first), second_corner = corner_at(touch.on_second);
+    if (first_corner && second_corner)
+        return true;
+    const vector2 first_heading = unit_vector(first.tangent_at(touch.on_first));
+    const vector2 second_heading = unit_vector(second.tangent_at(touch.on_second));
+    return std::abs(dot(first_heading, second_heading)) < angular_resolution() ||
+           (first_corner &&
+            curve_ref(*first_corner, first).direction_inside(second_heading.perpendicular())) ||
+           (second_corner &&
+            curve_ref(*second_corner, second).direction_inside(first_heading.perpendicular()));
 }
 
 /// With `anywhere`, a right angle counts also where the help of a circle, which no solver follows, does not

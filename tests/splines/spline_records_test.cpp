@@ -300,6 +300,29 @@ TEST_F(splines, a_rigid_spline_keeps_its_conditions_while_it_is_moved) {
     }
 }
 
+TEST_F(splines, a_closed_spline_has_a_corner_at_its_seam) {
+    const std::vector<vector2> square{{0, 0}, {4, 0}, {4, 4}, {0, 4}};
+    for (const std::size_t seam : {0, 1, 2, 3}) {
+        sketch apart;
+        figure drawn = uniform_spline(1, {});
+        for (std::size_t i = 0; i <= square.size(); ++i)
+            drawn.control_points.push_back(square[(seam + i) % square.size()]);
+        drawn.knots = {0, 1, 2, 3, 4, 5, 6};
+        drawn.closed = true;
+        geometry &outline = apart.fix(apart.add_spline(drawn, {.rigidity = GRX_BS_RIGIDITY_RIGID}));
+        geometry &near = apart.point({-1.2, -1.3});
+        dimension gap;
+        gap.ends = {&near, &outline};
+        gap.value = 1.5;
+        gap.help = {{&outline, {}, 1.0 + static_cast<double>((4 - seam) % 4)}};
+        apart.add(gap);
+        apart.distance(near, apart.fix(apart.line({0, -4}, {1, 0})), 3.0);
+        apart.engine().evaluate();
+        EXPECT_TRUE(apart.is_solved()) << seam;
+        EXPECT_LT((near.position - vector2{-std::sqrt(1.25), -1.0}).length(), 1e-6) << seam;
+    }
+}
+
 TEST_F(splines, a_rational_spline_is_bent_by_what_touches_it) {
     figure drawn = uniform_spline(3, wave);
     drawn.weights = {1, 2, 1, 0.5, 1, 1};

@@ -12,6 +12,8 @@ void solve_spline::set_from_data(const bspline_curve &curve, bool periodic) {
     curve_ = curve;
     limits = {curve_.start_parameter(), curve_.end_parameter(), !periodic};
     breaks_ = curve_.knots_with_multiplicity(curve_.degree);
+    if (periodic && std::ranges::count(curve_.knots, limits.lower) >= curve_.degree)
+        breaks_.insert(breaks_.begin(), limits.lower);
     break_count = static_cast<int>(breaks_.size());
     read_from_application();
 }
@@ -45,7 +47,8 @@ curve_values solve_spline::values_on(double parameter, discontinuity_side side) 
 
 curve_discontinuity solve_spline::discontinuity_data(int index, discontinuity_side side, bool current) const {
     const double t = breaks_[index - 1];
-    return {t, mapped_values(values_on(t, side), current)};
+    const bool ends_period = t == limits.lower && side == GRX_DS_LOWER;
+    return {t, mapped_values(values_on(ends_period ? limits.upper : t, side), current)};
 }
 
 void solve_spline::set_control_point_weight(int index, double weight) {

@@ -51,7 +51,8 @@ private:
     curve_values values_on(double parameter, discontinuity_side side) const;
 
     bspline_curve curve_;
-    std::vector<double> breaks_; ///< the knots at which the first derivative may jump
+    /// The knots at which the first derivative may jump; a closed spline may begin with one.
+    std::vector<double> breaks_;
 };
 
 } // namespace sketch_solver
