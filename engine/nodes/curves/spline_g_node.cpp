@@ -61,6 +61,9 @@ const g_node *spline_g_node::control_point_at(double t) const {
 }
 
 bool spline_g_node::spline_has_links() const {
+    // Most splines have none, and many other links.
+    if (std::ranges::all_of(conditions(), &spline_condition::is_point_condition))
+        return false;
     for (const link_end *end : links.enabled())
         if (is_spline_part(end->connection()->type))
             return true;

@@ -31,7 +31,8 @@ g_node &make_datum_line(const solve_geometry &spline, graph_contents &graph) {
     return make_own_node(std::make_unique<solve_line>(place, heading), FIX_FIXED, graph);
 }
 
-/// A point can be in one set only, so one that is taken sends a coincident point in its place.
+/// A point can be in one set only, so one that is taken sends a coincident point in its place. So does a
+/// frozen one, which its set would carry along.
 g_node &make_spline_point(g_node &taken, graph_contents &graph) {
     g_node &stand_in = make_own_node(std::make_unique<solve_point>(taken.shape->point()), FIX_FREE, graph);
     stand_in.add_internal_d(taken, GRX_COINCIDENT, graph.internal_d_list, nullptr, false);
@@ -149,7 +150,9 @@ void spline_g_node::make_set(graph_contents &graph) {
             continue;
         g_node *&member = members[point];
         if (!member)
-            join(*(member = point->owning_set() ? &make_spline_point(*point, graph) : point));
+            join(*(member = point->owning_set() || point->is_plainly_frozen()
+                                ? &make_spline_point(*point, graph)
+                                : point));
         point = member;
     }
     if (!follows_)

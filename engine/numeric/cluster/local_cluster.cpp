@@ -15,8 +15,8 @@
 namespace sketch_solver {
 namespace {
 
-/// What a walk has gathered, each in the order of finding.
-// not handled yet: offsets, which are left to the whole cluster
+/// What a walk has gathered, each in the order of finding. Curves with offsets that still have to be placed
+/// are left to the whole cluster.
 struct local_walk {
     visited_set<g_node> members;
     visited_set<g_node> referred;

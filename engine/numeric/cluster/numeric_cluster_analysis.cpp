@@ -26,14 +26,19 @@ namespace sketch_solver {
 namespace {
 
 /// A dependent curve goes where it is derived to: it can neither be held nor be given a direction.
-bool is_unsolvable_dependence(const constraint_record &record) {
-    const g_node *curve = dependence_first_node(*record.connection);
-    if (!curve)
-        return false;
-    for (const link_end *end : curve->links.enabled())
-        if (end->connection()->is_angular_d_node())
+bool has_unsolvable_dependence(const numeric_cluster &cluster) {
+    const g_node *checked = nullptr;
+    for (const constraint_record &record : cluster.constraints) {
+        const g_node *curve = dependence_first_node(*record.connection);
+        if (!curve || curve == std::exchange(checked, curve))
+            continue;
+        if (curve->is_plainly_fixed_or_frozen() || curve->containing_set())
             return true;
-    return curve->is_plainly_fixed_or_frozen() || curve->containing_set();
+        for (const link_end *end : curve->links.enabled())
+            if (end->connection()->is_angular_d_node())
+                return true;
+    }
+    return false;
 }
 
 /// Geometry that is held at its target could not stop at a bound. The drag pulls it instead.
@@ -64,8 +69,7 @@ bool reject(const numeric_cluster &cluster) {
         return record.connection->is_d_node() && record.connection->state == NOT_RESOLVABLE;
     };
     return cluster.members.empty() || is_dragged_against_bounds(cluster) ||
-           std::ranges::any_of(cluster.members, is_unresolvable) ||
-           std::ranges::any_of(cluster.constraints, is_unsolvable_dependence) ||
+           std::ranges::any_of(cluster.members, is_unresolvable) || has_unsolvable_dependence(cluster) ||
            std::ranges::any_of(cluster.constraints, is_contradictory);
 }
 
