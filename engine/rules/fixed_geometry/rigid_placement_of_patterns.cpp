@@ -105,13 +105,19 @@ private:
         return is_new;
     }
 
+    /// What has to hold between the instances for their places to tell of the step.
+    hub_code needed_part(const g_node &instance) const {
+        if (pattern_.kind() == GRX_CIRCULAR_PATTERN)
+            return HUB_DIRECTIONS;
+        return instance.is_line() ? HUB_POSITIONS : HUB_POSITIONS_AND_DIRECTIONS;
+    }
+
     void go_on_from(const g_node &instance) {
         const way here = reached_.at(&instance);
         for (const link_end *end : instance.links.enabled()) {
             hub_node *hub = end->dimension()->hub_of();
             if (end->connection()->type != GRX_PATTERN_SPOKE || hub->third_geometry() != &pattern_ ||
-                !has_unused(*hub, instance.is_line() ? HUB_POSITIONS : HUB_POSITIONS_AND_DIRECTIONS) ||
-                !crossed_.insert(hub).second)
+                !has_unused(*hub, needed_part(instance)) || !crossed_.insert(hub).second)
                 continue;
             const step_count steps = here.steps + spoke_multiplier(*end->dimension(), instance);
             if (reach(*end->other_node(), {here.from, steps, hub}))
