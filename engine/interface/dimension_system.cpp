@@ -6,6 +6,7 @@
 #include "engine/evaluation/trial_dimensions.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/values/dimension_item.h"
+#include "engine/graph/variables/v_node.h"
 #include "engine/interface/api_call.h"
 
 #include <algorithm>
@@ -33,6 +34,9 @@ d_node *add_pair_dimension(dimension_system_impl &impl, const char *label, void 
     return operation(impl, label, application, g1, g2).run([&] {
         const auto call = api_call::dimensioning(impl);
         g_node *first = call.node_of(g1), *second = call.node_of(g2);
+        // A curve may be derived from a variable, which is a geometry node of another class.
+        if (!second)
+            second = call.node_of(reinterpret_cast<v_node *>(g2));
         return first && second ? call.handle_of(impl.add_d(application, *first, *second)) : nullptr;
     });
 }

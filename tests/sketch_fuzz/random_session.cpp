@@ -115,6 +115,8 @@ public:
             add_equation();
         if (has_equations)
             add_equal_parameter();
+        if (has_equations)
+            derive_curve_from_variable();
 
         solve("evaluate");
         for (std::size_t left = random.below(12); left > 0; --left)
@@ -464,6 +466,13 @@ private:
                 (takes_help_parameter(*curve) ? text_of(0.25 * grid_step(4)) : text_of(other.position)));
         }
         say(name + ": equal_parameter " + name + "a " + name + "b " + curve->name);
+    }
+
+    void derive_curve_from_variable() {
+        const auto curve = std::ranges::find(geometries, GRX_PARAMETRIC, &geometry::kind);
+        if (curve != geometries.end() && !variable_values.empty() && random.one_in(2))
+            say("dependence " + curve->name + " v" + std::to_string(random.below(variable_values.size())) +
+                ' ' + std::to_string(random.below(4)));
     }
 
     /// One that holds in the intended layout, or nearly.

@@ -234,6 +234,8 @@ dimension &sketch::add(dimension described) {
     const auto end = [&added](std::size_t index) { return added.ends[index]->handle; };
     if (added.type == GRX_EQUAL_PARAMETER)
         added.handle = add_equal_parameter(added, *engine_);
+    else if (added.height)
+        added.handle = engine_->add_dv(&added, end(0), reinterpret_cast<g_node *>(added.height->handle));
     else if (added.ends.size() == 1)
         added.radius_handle = engine_->add_r(&added, end(0));
     else if (added.ends.size() == 2)

@@ -1,5 +1,6 @@
 #include "tests/support/sketch_dependences.h"
 
+#include "tests/support/sketch_equations.h"
 #include "tests/support/sketch_sets.h"
 #include "tests/support/sketch_splines.h"
 #include "tests/support/track.h"
@@ -40,7 +41,7 @@ bool follows_itself(const geometry &curve) {
     std::vector<const geometry *> reached{&curve};
     for (std::size_t next = 0; next < reached.size(); ++next) {
         for (const dimension *dependence : reached[next]->dependences) {
-            if (dependence->erased)
+            if (dependence->erased || dependence->height)
                 continue;
             if (dependence->ends[1] == &curve)
                 return true;
@@ -88,6 +89,11 @@ void regenerate(geometry &curve, const dimension_system &engine) {
     for (const dimension *dependence : curve.dependences) {
         if (!is_in_force(*dependence))
             continue;
+        if (dependence->height) {
+            if (!dependence->height->erased)
+                curve.control_points[dependence->control_point].y = engine.value(dependence->height->handle);
+            continue;
+        }
         const geometry &followed = followed_by(*dependence);
         double m[9];
         engine.enquire_transform(followed.handle, m, nullptr, nullptr, nullptr);
@@ -104,7 +110,7 @@ void regenerate(geometry &curve, const dimension_system &engine) {
 }
 
 double lag_of(const dimension &dependence) {
-    if (!is_in_force(dependence) || follows_itself(*dependence.ends[1]))
+    if (!is_in_force(dependence) || dependence.height || follows_itself(*dependence.ends[1]))
         return 0.0;
     return (dependence.ends[0]->control_points[dependence.control_point] -
             followed_place(followed_by(dependence)))

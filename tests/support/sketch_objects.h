@@ -44,6 +44,7 @@ struct sketch_object {
 
 struct dimension;
 struct geometry;
+struct sketch_variable;
 
 /// How a spline is handed to the engine.
 struct spline_recipe {
@@ -100,6 +101,8 @@ struct dimension : sketch_object {
 
     /// Of a DEPENDENCE: the control point of the curve that follows the other geometry.
     int control_point = 0;
+    /// In place of the other geometry: the variable that is the height of that point.
+    const sketch_variable *height = nullptr;
 
     /// Of a PATTERNED.
     int multiplier = 0;

@@ -71,6 +71,7 @@ private:
     void print_one(const sketch_variable &variable);
     void print_one(const sketch_equation &stated);
     sketch_variable &take_variable(statement &next) const;
+    bool names_a_variable(const statement &next) const;
 
     // Solving and asking
     bool evaluate(statement &next);

@@ -81,8 +81,11 @@ bool sketch_runner::add_dimension(statement &next) {
     dimension described;
     described.name = next.label.empty() ? "d" + std::to_string(++unnamed_dimensions_) : next.label;
     described.type = word.code;
-    for (int i = 0; i < word.geometry_count; ++i)
-        described.ends.push_back(&take_geometry(next));
+    for (int i = 0; i < word.geometry_count; ++i) {
+        if (described.type == GRX_DEPENDENCE && i == 1 && names_a_variable(next))
+            described.height = &take_variable(next);
+        described.ends.push_back(described.height ? described.ends[0] : &take_geometry(next));
+    }
     if (described.has_value())
         described.value = next.number() * unit_of(described);
     if (described.type == GRX_DEPENDENCE)

@@ -16,6 +16,11 @@ sketch_variable &sketch_runner::take_variable(statement &next) const {
     return *std::get<sketch_variable *>(object);
 }
 
+bool sketch_runner::names_a_variable(const statement &next) const {
+    const auto found = names_.find(next.peek());
+    return found != names_.end() && std::holds_alternative<sketch_variable *>(found->second);
+}
+
 bool sketch_runner::add_variable(statement &next) {
     sketch_variable described;
     described.name = next.word();

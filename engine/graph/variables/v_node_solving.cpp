@@ -157,7 +157,9 @@ local_solve_code v_node::classify_local_solve(g_node **out_node, ptr_stack<link_
     if (out_node)
         *out_node = this;
     const link_end *link = term_links.enabled().front();
-    const bool is_ready = term_links.active() <= 1 && !(link && link->connection()->needs_numeric_solving);
+    // A curve that is derived from it is planned first, and so follows it.
+    const bool is_ready = links.active() == 0 && term_links.active() <= 1 &&
+                          !(link && link->connection()->needs_numeric_solving);
     return is_ready ? LOCAL_DIRECT : LOCAL_NONE;
 }
 
