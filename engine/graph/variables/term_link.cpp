@@ -48,14 +48,18 @@ std::optional<double> parameter_term::derivative(const e_node &equation) const {
     if (curve.underlying_geometry().kind != GRX_ELLIPSE)
         if (const auto given = record.parameter_derivative(equation.handle, parameter->application))
             return given;
+    return help_parameter_slope(equation, parameter->dimension, curve);
+}
 
+std::optional<double> help_parameter_slope(const e_node &equation, const d_node &dimension,
+                                           const solve_geometry &curve) {
     // Near an end of the range the difference is taken a little further in.
-    const double start = parameter->parameter();
+    dimension_value_access &access = *dimension.access;
+    const double start = access.help_handle(curve)->parameter();
     const double step = std::sqrt(angular_resolution()) * std::max(std::abs(start), 1.0);
     const parameter_range range = curve.parameter_limits();
     const double middle =
         range.bounded ? std::max(std::min(start, range.upper - step), range.lower + step) : start;
-    dimension_value_access &access = *parameter->dimension.access;
     const std::optional<double> slope =
         residual_slope(equation, step, [&](double by) { access.move_help_parameter(curve, middle + by); });
     access.move_help_parameter(curve, start);

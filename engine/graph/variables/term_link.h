@@ -8,8 +8,10 @@
 
 namespace sketch_solver {
 
+class d_node;
 class e_node;
 class p_node;
+class solve_geometry;
 class v_node;
 
 /// Where an equation meets a variable or a geometry. It stands on the `term_links` of that node, and the
@@ -45,6 +47,10 @@ struct parameter_term {
     /// Of the residual by the parameter.
     std::optional<double> derivative(const e_node &equation) const;
 };
+
+/// The slope of the residual along the parameter at which a dimension meets the curve.
+std::optional<double> help_parameter_slope(const e_node &equation, const d_node &dimension,
+                                           const solve_geometry &curve);
 
 /// The slope of the residual along an unknown that `displace` puts at a given offset from its present value;
 /// it is put back. One-sided where the residual ends, 0 at an extremum, none where nothing can be evaluated.

@@ -109,7 +109,6 @@ void g_node::refresh_after_solve() {
     offset_base()->push_shape_to_copies();
     if (source_node() != this)
         source_node()->offset_base()->push_shape_to_copies();
-    // not handled yet: the parameter nodes on the curve and on its offsets
 }
 
 void g_node::refresh_shape() {

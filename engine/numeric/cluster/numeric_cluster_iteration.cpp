@@ -84,7 +84,6 @@ iteration_result numeric_cluster::iterate(iteration_options options) {
     use_angular_factor();
     detect_drag();
     analysing = false;
-    // not handled yet: equations that read the help point of a dimension without naming its parameter
 
     // A curve on its own first tries to get by without turning or changing its size, and a foot that has come
     // to the end of its curve tries to stay there.

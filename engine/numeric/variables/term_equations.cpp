@@ -34,9 +34,17 @@ void bound_step(const v_node &variable, const member_record &record, dense_vecto
 }
 
 /// The unknown that the equation of the parameter's dimension keeps for it; null when the cluster has none.
-const curve_parameter *foot_of(const p_node &parameter) {
-    const constraint_record *record = parameter.acting_dimension().cluster_record();
-    return record && record->equation ? record->equation->find_parameter(parameter.curve) : nullptr;
+const curve_parameter *foot_of(const d_node &dimension, const g_node &curve) {
+    const constraint_record *record = dimension.cluster_record();
+    return record && record->equation ? record->equation->find_parameter(curve) : nullptr;
+}
+
+void add_foot_derivative(const curve_parameter *foot, double slope, int row, sparse_matrix &jacobian,
+                         dense_vector &step_bounds) {
+    if (!foot || !foot->is_free())
+        return;
+    jacobian(row, foot->column) += slope / foot->scale();
+    step_bounds[foot->column] = std::min(step_bounds[foot->column], foot->step_bound());
 }
 
 /// The row of a bound is in the unit of the variable's column.
@@ -102,17 +110,35 @@ void term_equation::add_derivatives(sparse_matrix &jacobian, dense_vector &step_
         if (!variable) {
             if (!term->is_carrier || measures_a_parameter)
                 add_geometry_derivatives(*term->node_or_set(), jacobian);
+            if (!term->is_carrier && term->owner_node()->is_ellipse_like())
+                add_help_derivatives(*term->owner_node(), jacobian, step_bounds);
         } else if (const member_record *record = unknown_record(cluster, *variable)) {
             jacobian(first_row, var_column(*record, 0)) +=
                 factor * term->derivative().value_or(0.0) * record->rate(0);
             bound_step(*variable, *record, step_bounds);
         }
     }
-    for (const parameter_term &term : connection.parameter_terms()) {
-        if (const curve_parameter *foot = foot_of(*term.parameter); foot && foot->is_free()) {
-            jacobian(first_row, foot->column) += term.derivative(connection).value_or(0.0) / foot->scale();
-            step_bounds[foot->column] = std::min(step_bounds[foot->column], foot->step_bound());
-        }
+    for (const parameter_term &term : connection.parameter_terms())
+        add_foot_derivative(foot_of(term.parameter->acting_dimension(), term.parameter->curve),
+                            term.derivative(connection).value_or(0.0), first_row, jacobian, step_bounds);
+}
+
+/// The application may also ask where another geometry of the equation meets the curve.
+void term_equation::add_help_derivatives(const g_node &curve, sparse_matrix &jacobian,
+                                         dense_vector &step_bounds) {
+    for (const link_end *end : curve.links.all()) {
+        const d_node &contact = *end->dimension();
+        if (!contact.cluster_record())
+            continue;
+        const term_link *other = connection.term_of(*end->far_node());
+        const bool is_named =
+            std::ranges::any_of(connection.parameter_terms(), [&](const parameter_term &term) {
+                return &term.parameter->acting_dimension() == &contact;
+            });
+        if (other && !other->is_carrier && !is_named && contact.access->has_help(*curve.shape))
+            add_foot_derivative(foot_of(contact, curve),
+                                help_parameter_slope(connection, contact, *curve.shape).value_or(0.0),
+                                first_row, jacobian, step_bounds);
     }
 }
 

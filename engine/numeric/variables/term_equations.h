@@ -30,6 +30,7 @@ public:
 private:
     double row_factor() const;
     void add_geometry_derivatives(const g_node &geometry, sparse_matrix &jacobian);
+    void add_help_derivatives(const g_node &curve, sparse_matrix &jacobian, dense_vector &step_bounds);
 
     e_node &connection;
 };

@@ -143,5 +143,24 @@ TEST(equations, one_on_a_parameter_slides_a_point_along_its_curve) {
     EXPECT_EQ(engine.get_p_of_e(follows.handle, 0, nullptr, nullptr), 0);
 }
 
+TEST(equations, one_on_a_point_and_its_curve_may_ask_where_they_meet) {
+    sketch drawing;
+    dimension_system &engine = drawing.engine();
+    geometry &ellipse = drawing.fix(drawing.add({GRX_ELLIPSE, {0, 0}, {1, 0}, 10, 5}));
+    geometry &point = drawing.point({8, 3});
+    dimension described;
+    described.type = GRX_COINCIDENT;
+    described.ends = {&point, &ellipse};
+    described.help = {{&ellipse, point.position}};
+    dimension &on = drawing.add(described);
+    sketch_equation &placed = add_function(
+        drawing, {}, [&] { return std::optional(engine.help_parameter(ellipse.handle, on.handle) - 1.2); });
+    ASSERT_TRUE(engine.add_g_to_e(nullptr, placed.handle, ellipse.handle));
+    ASSERT_TRUE(engine.add_g_to_e(nullptr, placed.handle, point.handle));
+    engine.evaluate();
+    EXPECT_TRUE(drawing.is_solved());
+    EXPECT_NEAR(point.position.x, 10 * std::cos(1.2), 1e-6);
+}
+
 } // namespace
 } // namespace sketch_solver::test
