@@ -91,6 +91,7 @@ void spline_g_node::reset() {
     follows_ = false;
     planned_nodes_.clear();
     own_points_.clear();
+    joined_.clear();
     for (spline_condition &condition : definition_.conditions)
         condition.part = nullptr;
     restore_shape();
@@ -139,11 +140,16 @@ void spline_g_node::refresh_parts() {
 
 // ---- Following ----
 
+vector2 spline_g_node::distance_from_joined(int control_point) const {
+    const std::vector<vector2> &drawn = definition_.curve.points;
+    return joined_.empty() ? vector2{} : drawn[control_point] - drawn[joined_[control_point]];
+}
+
 void spline_g_node::push_control_points() {
     const std::vector<g_node *> &nodes = control_point_nodes();
     for (int i = 0; i < std::ssize(nodes); ++i)
         if (nodes[i])
-            spline_shape().set_control_point(i, nodes[i]->shape->point());
+            spline_shape().set_control_point(i, nodes[i]->shape->point() + distance_from_joined(i));
     push_shape_to_copies();
 }
 
@@ -199,7 +205,7 @@ void spline_g_node::hand_over_shape(hand_over occasion) {
     for (int i = 0; earlier && i < std::ssize(nodes); ++i) {
         if (!follows_)
             shape->set_control_point(i, (*earlier)[i]);
-        else if (!definition_.control_nodes[i])
+        else if (!definition_.control_nodes[i] && joined_[i] == i)
             nodes[i]->shape->translate_current((*earlier)[i] - nodes[i]->shape->point());
     }
     if (follows_ || !earlier)

@@ -102,6 +102,8 @@ private:
     /// What the next plan will find.
     bool will_follow() const;
     void push_control_points();
+    /// Those that are joined may be drawn a little apart, and stay so.
+    vector2 distance_from_joined(int control_point) const;
     void notify_update();
     void refresh_parts();
     /// Puts the engine's own control points where the definition has them.
@@ -122,6 +124,8 @@ private:
     bool follows_ = false;
     std::vector<g_node *> planned_nodes_;
     std::vector<g_node *> own_points_;
+    /// For each control point the first one that the plan has joined with it.
+    std::vector<int> joined_;
 };
 
 } // namespace sketch_solver

@@ -102,7 +102,7 @@ void spline_g_node::redefine(spline_definition defined) {
 
 void spline_g_node::place_own_points() {
     for (std::size_t i = 0; i < planned_nodes_.size(); ++i)
-        if (planned_nodes_[i] && !definition_.control_nodes[i])
+        if (planned_nodes_[i] && !definition_.control_nodes[i] && joined_[i] == static_cast<int>(i))
             planned_nodes_[i]->shape->take_values_from(solve_point(definition_.curve.points[i]));
 }
 

@@ -64,10 +64,10 @@ void spline_g_node::prepare(graph_contents &graph) {
 }
 
 void spline_g_node::make_control_points(graph_contents &graph) {
-    const std::vector<int> classes = definition_.control_point_classes();
-    for (int i = 0; i < std::ssize(classes); ++i) {
-        if (classes[i] != i) {
-            planned_nodes_[i] = planned_nodes_[classes[i]];
+    joined_ = definition_.control_point_classes();
+    for (int i = 0; i < std::ssize(joined_); ++i) {
+        if (joined_[i] != i) {
+            planned_nodes_[i] = planned_nodes_[joined_[i]];
         } else if (!planned_nodes_[i]) {
             planned_nodes_[i] = &make_own_node(std::make_unique<solve_point>(shape->control_point(i, false)),
                                                FIX_FREE, graph);
