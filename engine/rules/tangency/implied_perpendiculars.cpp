@@ -4,6 +4,7 @@
 #include "engine/base/solving_context.h"
 #include "engine/rules/connections/connection_contacts.h"
 #include "engine/rules/connections/figure.h"
+#include "engine/rules/connections/figure_searches.h"
 #include "engine/rules/tangency/tangency_rules.h"
 
 namespace sketch_solver {
@@ -58,19 +59,26 @@ private:
         perpendicular_between_parallel_tangents(circle, tangent, touch);
         figure f{&touch};
         if (g_node *contact = f.crossing(&circle, &tangent)) {
-            perpendicular_at_tangency(f, circle, tangent, *contact);
+            perpendicular_at_tangency(f, circle, tangent, *contact, touch);
             perpendicular_by_congruent_circle(f, circle, tangent, *contact, touch);
         }
     }
 
     /// The line from a point of contact to the centre, or to the contact of a concentric circle with a
     /// parallel.
-    void perpendicular_at_tangency(const figure &tangency, g_node &circle, g_node &tangent, g_node &contact) {
+    void perpendicular_at_tangency(const figure &tangency, g_node &circle, g_node &tangent, g_node &contact,
+                                   link_end &touch) {
         for (const auto [normal, on_normal] : few_lines_through(contact)) {
             if (!can_relate(tangent, normal))
                 continue;
             figure f = tangency;
             link_end *second_point = f.through_centre(&normal, &circle);
+            // Tangent and circle make a double root, so it is the circle that the contact leaves if it may.
+            link_end *on_circle = second_point ? incidence_of(contact, circle) : nullptr;
+            if (on_circle &&
+                make_perpendicular_instead({&touch, incidence_of(contact, tangent), &on_normal, second_point},
+                                           tangent, normal, *on_circle))
+                continue;
             if (!second_point)
                 second_point = parallel_tangency_on_line(f, circle, tangent, contact, normal);
             if (second_point && !make_perpendicular_instead(f, tangent, normal, on_normal) &&
