@@ -89,7 +89,7 @@ void neighbourhood::note(const sketch_equations &equations, const row_space &spa
 
 bool neighbourhood::can_travel(std::size_t i) const {
     // Within a root of multiplicity eight, equations that are met to 1e-12 leave an error of 0.1.
-    constexpr double beyond_errors = 0.3;
+    constexpr double beyond_errors = 0.6;
     const int first = equations_.first_column_of(i);
     return std::ranges::any_of(solutions_, [&](const configuration &from) {
         for (int unknown = 0; unknown < equations_.unknown_count_of(i); ++unknown)

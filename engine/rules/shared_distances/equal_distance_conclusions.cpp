@@ -7,6 +7,7 @@
 #include "engine/rules/shared_distances/shared_distance_figures.h"
 #include "engine/rules/shared_distances/shared_distance_rules.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace sketch_solver {
@@ -31,6 +32,16 @@ bool directions_lean_apart(const g_node &rail, vector2 first, vector2 second) {
     const vector2 along = rail.shape->line_direction();
     const double one = dot(unit_vector(first), along), other = dot(unit_vector(second), along);
     return one * other < 0.0 && std::min(std::abs(one), std::abs(other)) >= angular_resolution();
+}
+
+/// Equal segments between rails may be images in an axis across these. They are then parallel only by chance.
+bool are_mirrored_across(g_node &rail, g_node &first, const g_node &second) {
+    ptr_stack<link_end> spokes;
+    collect_links_of_type(first, GRX_SYMMETRIC_SPOKE, spokes);
+    return std::any_of(spokes.begin(), spokes.end(), [&](const link_end *spoke) {
+        return spoke->other_node()->same_set(second) &&
+               spoke->dimension()->third_geometry()->opposite_direction_label(rail);
+    });
 }
 
 class conclusions {
@@ -131,6 +142,7 @@ private:
             if (one.start_rail->same_direction_label(*one.end_rail))
                 return !lines_cross_between(a, b, c, d) &&
                        !directions_lean_apart(*one.start_rail, b - a, d - c) &&
+                       !are_mirrored_across(*one.start_rail, *first.line, *second.line) &&
                        relate_directions(*first.line, GRX_PARALLEL, *second.line);
             return first.line->same_direction_label(*second.line) && dot(b - a, d - c) > 0.0 &&
                    relate_directions(*one.start_rail, GRX_PARALLEL, *one.end_rail);
