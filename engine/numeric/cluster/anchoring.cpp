@@ -46,7 +46,7 @@ bool constraints_leave_size_open(const numeric_cluster &cluster) {
 }
 
 /// Whether scaling would change anything: there is a radius or a length, two distinct points, or parallel
-/// lines.
+/// lines. Of a ring only the centre counts.
 bool members_have_size(const numeric_cluster &cluster) {
     const g_node *first_point = nullptr;
     for (auto member = cluster.members.begin(); member != cluster.members.end(); ++member) {
@@ -54,8 +54,9 @@ bool members_have_size(const numeric_cluster &cluster) {
         const auto is_parallel = [&](const member_record &other) {
             return other.node->same_direction_label(geometry);
         };
-        if (geometry.is_point()) {
-            if (first_point && !first_point->same_set(geometry))
+        if (geometry.is_point() || geometry.kind() == GRX_CIRCULAR_PATTERN) {
+            if (first_point && !first_point->same_set(geometry) &&
+                !first_point->same_position_label(geometry))
                 return true;
             first_point = first_point ? first_point : &geometry;
         } else if (geometry.is_line()) {
@@ -221,11 +222,9 @@ std::optional<std::array<int, 2>> find_gauge_columns(const numeric_cluster &clus
         for (int component = 0; component < record.roles.count; ++component) {
             if (!record.roles.is_position(component) || var_fixed(record, component))
                 continue;
-            // Members that share a place cannot shrink towards each other.
-            const int column = record.columns[component];
-            if (first && *first != column)
-                return std::array{*first, column};
-            first = column;
+            if (first)
+                return std::array{*first, record.columns[component]};
+            first = record.columns[component];
             break;
         }
     }
