@@ -85,8 +85,9 @@ QEBQZMathDirection &QEBQZMathDirection::operator-=(const QEBQZMathVector &vector
 }
 
 void QEBQZMathDirection::_Normalize() {
-    const double length = Norm();
-    if (length > QEBEpsilon) {
+    // The squares of large coordinates overflow, and would leave a direction without a length.
+    const double length = std::hypot(_x, _y);
+    if (length > QEBEpsilon && std::isfinite(length)) {
         _x /= length;
         _y /= length;
     } else {

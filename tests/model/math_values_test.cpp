@@ -22,6 +22,7 @@ Value image(const QEBQZMathTransformation &map, Value value) {
 
 TEST_F(math_values, a_direction_stays_a_unit_vector) {
     EXPECT_TRUE(is_near(QEBQZMathDirection(3, -4), {0.6, -0.8}));
+    EXPECT_TRUE(is_near(QEBQZMathDirection(-3e200, 4e200), {-0.6, 0.8}));
     EXPECT_TRUE(is_near(QEBQZMathDirection(0, 1e-13), {1, 0}));
     QEBQZMathDirection direction = QEBQZMathJ;
     direction += QEBQZMathVector(4, 2);
