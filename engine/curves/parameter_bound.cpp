@@ -14,13 +14,30 @@ curve_point parameter_bound::point_record(const solve_geometry &curve, discontin
     return {curve, value};
 }
 
+namespace {
+
+/// The unit tangent on one side of a corner. A piece that comes to rest there still has a direction; without
+/// one, every line would touch.
+vector2 tangent_at_corner(const curve_point &at, const solve_geometry &curve, discontinuity_side side) {
+    constexpr double nearby_share = 0.01;
+    const double sense = side == GRX_DS_UPPER ? 1.0 : -1.0;
+    if (at.has_tangent())
+        return unit_vector(at.first);
+    if (at.second.length() > epsilon)
+        return unit_vector(sense * at.second);
+    const parameter_range range = curve.parameter_limits();
+    const double nearby = at.parameter + sense * nearby_share * (range.upper - range.lower);
+    return unit_vector(sense * (curve.evaluate(nearby).point - at.point));
+}
+
+} // namespace
+
 curve_ref::curve_ref(const parameter_bound &corner, const solve_geometry &curve) {
     const curve_point from_below = corner.point_record(curve, GRX_DS_LOWER);
     const curve_point from_above = corner.point_record(curve, GRX_DS_UPPER);
     point_ = from_below.point;
-    // A piece that comes to rest at the corner still has a direction. Without one, every line would touch.
-    before_ = unit_vector(from_below.has_tangent() ? from_below.first : -from_below.second);
-    after_ = unit_vector(from_above.has_tangent() ? from_above.first : from_above.second);
+    before_ = tangent_at_corner(from_below, curve, GRX_DS_LOWER);
+    after_ = tangent_at_corner(from_above, curve, GRX_DS_UPPER);
 }
 
 bool curve_ref::is_sharp() const {
