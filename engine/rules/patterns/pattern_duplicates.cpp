@@ -133,8 +133,6 @@ int mirrored_step(const mirror_map &mirrors, const pattern_node &own, const patt
 } // namespace
 
 void prune_pattern_family(graph_contents &graph, const node_list &fixed_incidences) {
-    // not handled yet: the relations between two fixed lines through a fixed centre, whose incidences both
-    // stay
     prune_duplicates_by_level(graph, fixed_incidences);
     prune_pattern_cycles(graph);
     if (current_solving_context().spline_count > 1)
