@@ -1,8 +1,6 @@
 #pragma once
 
-#include <cstddef>
-#include <memory_resource>
-#include <new>
+#include "engine/base/block_pool.h"
 
 namespace sketch_solver {
 
@@ -15,28 +13,21 @@ class pooled {
 public:
     static void *operator new(std::size_t size) {
         if (!pool_)
-            pool_ = new std::pmr::unsynchronized_pool_resource(limits, std::pmr::new_delete_resource());
-        void *memory = pool_->allocate(size);
-        ++live_;
-        return memory;
+            pool_ = new block_pool;
+        return pool_->allocate(size);
     }
 
     static void operator delete(void *memory, std::size_t size) {
         pool_->deallocate(memory, size);
-        if (--live_ == 0) {
+        if (pool_->is_idle()) {
             delete pool_;
             pool_ = nullptr;
         }
     }
 
 private:
-    /// Chunks that went on doubling would leave up to half of the memory unused.
-    static constexpr std::pmr::pool_options limits{.max_blocks_per_chunk = 1024,
-                                                   .largest_required_pool_block = 0};
-
     // Lives as long as its objects do, which may be longer than any static object.
-    static inline std::pmr::unsynchronized_pool_resource *pool_ = nullptr;
-    static inline std::size_t live_ = 0;
+    static inline block_pool *pool_ = nullptr;
 #endif
 };
 

@@ -229,7 +229,7 @@ bool make_loose_cluster(node_graph &graph, g_node &seed, std::unordered_set<cons
 
 bool make_numeric_clusters(node_graph &graph, cluster_pass pass, bool analyse) {
     // Only the nodes that have been looked at are moved, so that a success costs no pass over all the others.
-    node_graph_list tried(&graph);
+    node_list tried(&graph);
     bool made_progress = false;
     while (!made_progress && !graph.unresolved_list.empty()) {
         g_node &seed = *static_cast<g_node *>(graph.unresolved_list.last());

@@ -2,7 +2,7 @@
 
 #include "engine/base/ptr_stack.h"
 #include "engine/evaluation/level_order.h"
-#include "engine/graph/g_node_list.h"
+#include "engine/graph/node.h"
 
 #include <limits>
 #include <unordered_set>
@@ -49,9 +49,9 @@ private:
     bool has_changed_networks_ = true;
     /// How few nodes must be unresolved before cuts are looked for again.
     int search_again_at_ = std::numeric_limits<int>::max();
-    node_graph_list immediate_; ///< one link fixes each of them
-    node_graph_list level_0_;   ///< ready
-    node_graph_list pending_;   ///< not yet in the heap
+    node_list immediate_; ///< one link fixes each of them
+    node_list level_0_;   ///< ready
+    node_list pending_;   ///< not yet in the heap
     /// The nodes of the graph's `level_1_list`. An entry whose node has left that list is skipped when it
     /// comes out.
     level_heap heap_;

@@ -273,7 +273,7 @@ void node_graph::clear_geometry_plans() {
         set->restore_member_sources();
 
     // A node that is erased may take others with it, so the loop takes whatever is first.
-    node_graph_list waiting(this);
+    node_list waiting(this);
     unknown_list.move_all_to(waiting);
     while (g_node *geometry = waiting.members<g_node>().front()) {
         geometry->move_to_list(&unknown_list);

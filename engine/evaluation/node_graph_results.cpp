@@ -242,10 +242,14 @@ node_graph::verdict node_graph::apply_results(report_basis basis) {
     for (bool settled = false; !settled;) {
         regenerate_dependent_curves();
         final_check round;
-        for (const bool retired : {false, true})
-            for (d_node *dimension : in_focus<d_node>(application_d_list))
-                if (is_retired(*dimension) == retired)
-                    round.check(*dimension);
+        std::vector<d_node *> retired;
+        for (d_node *dimension : in_focus<d_node>(application_d_list))
+            if (is_retired(*dimension))
+                retired.push_back(dimension);
+            else
+                round.check(*dimension);
+        for (d_node *dimension : retired)
+            round.check(*dimension);
         for (d_node *part : spline_parts())
             round.check(*part);
         for (r_node *radius : in_focus<r_node>(application_r_list))
@@ -290,16 +294,21 @@ void node_graph::derive_public_statuses() {
             connection->merge_d_status(connection->d_status());
 
     // The engine's own nodes come second, since they hand their status on to the geometry that they stand
-    // for.
-    for (const bool temporary : {false, true})
-        for_each_geometry([temporary](g_node &geometry) {
-            if (geometry.is_temporary() == temporary)
-                geometry.record_status(geometry.g_status());
-        });
-    for_each_geometry([](g_node &geometry) {
+    // for, and the sets last.
+    std::vector<g_node *> temporary;
+    std::vector<set_node *> sets;
+    for_each_geometry([&](g_node &geometry) {
+        if (geometry.is_temporary())
+            temporary.push_back(&geometry);
+        else
+            geometry.record_status(geometry.g_status());
         if (set_node *set = as_set(&geometry))
-            set->report_member_statuses();
+            sets.push_back(set);
     });
+    for (g_node *geometry : temporary)
+        geometry->record_status(geometry->g_status());
+    for (set_node *set : sets)
+        set->report_member_statuses();
 
     for_each_parameter([](p_node &parameter) { parameter.update_status(); });
 

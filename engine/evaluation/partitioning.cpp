@@ -8,6 +8,7 @@
 #include "engine/evaluation/usable_input.h"
 #include "engine/graph/chirality_request.h"
 #include "engine/graph/d_node.h"
+#include "engine/graph/g_node_list.h"
 #include "engine/interface/dimension_system_impl.h"
 #include "engine/nodes/splitting/split_copy_node.h"
 #include "engine/rules/fixed_geometry/fixed_geometry_rules.h"
@@ -195,7 +196,7 @@ private:
         for (g_node *geometry : main_.unknown_list.members<g_node>()) {
             if (node_list *members = geometry->member_list()) {
                 members->clear_numbers();
-                members->clear_flag_bits(mark_);
+                clear_marks(*members, mark_);
             }
             // Only a partition that was there before can hold another version of a line.
             if (node_graph &partition = partition_of(*geometry); &partition == newest_)

@@ -52,8 +52,21 @@ class connector : public node, public pooled<connector> {
 public:
     ~connector() override;
 
-    /// Internal status, and the copies that undo exchanges it with.
-    node_status state = UNKNOWN;
+    // First what nearly every pass over the connections reads: with the links of the list it fills one cache
+    // line.
+    node_status state = UNKNOWN; ///< the internal status
+    dimension_type_code type;
+
+    /// The link end on the first geometry; a dimension's second end is its partner.
+    link_end *first_end = nullptr;
+
+    /// Where the required value and the help points come from. Never null.
+    std::unique_ptr<dimension_value_access> access;
+
+    /// The link end on the variable that holds the value, when the value is an unknown.
+    link_end *value_end = nullptr;
+
+    /// The copies that undo exchanges `state` with.
     node_status saved_state = UNKNOWN;
     node_status older_state = UNKNOWN;
 
@@ -62,7 +75,6 @@ public:
     d_status_code saved_public_status = D_UNKNOWN;
     d_status_code older_public_status = D_UNKNOWN;
 
-    dimension_type_code type;
     changed_mode change_mode = UNCHANGED;
 
     /// Rises in order of creation within one engine instance; 0 for a connector made on no list.
@@ -70,15 +82,6 @@ public:
 
     /// The value is bounded, which no closed-form placement can respect. Cleared by `begin_evaluation`.
     bool needs_numeric_solving = false;
-
-    /// Where the required value and the help points come from. Never null.
-    std::unique_ptr<dimension_value_access> access;
-
-    /// The link end on the first geometry; a dimension's second end is its partner.
-    link_end *first_end = nullptr;
-
-    /// The link end on the variable that holds the value, when the value is an unknown.
-    link_end *value_end = nullptr;
 
     // --- Identity ---
 

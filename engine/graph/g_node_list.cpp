@@ -4,8 +4,8 @@
 
 namespace sketch_solver {
 
-void g_node_list::clear_flag_bits(const visit_mark &mark) {
-    for_each_node(*this, [&mark](g_node &geometry) { mark.clear(geometry); });
+void clear_marks(const node_list &geometries, const visit_mark &mark) {
+    for_each_node(geometries, [&mark](g_node &geometry) { mark.clear(geometry); });
 }
 
 } // namespace sketch_solver

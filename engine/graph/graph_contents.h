@@ -2,7 +2,6 @@
 
 #include "engine/base/evaluation_state.h"
 #include "engine/base/transform.h"
-#include "engine/graph/g_node_list.h"
 #include "engine/graph/node.h"
 
 #include <span>
@@ -28,11 +27,11 @@ class graph_contents : public node {
 public:
     // The lists. A node is on exactly one of them, or on the member list of a set.
 
-    node_graph_list unknown_list{this};      ///< geometry not yet planned; all of it while there is no plan
-    node_graph_list level_1_list{this};      ///< waits in the level heap
-    node_graph_list resolved_list{this};     ///< planned, in the order of solving
-    node_graph_list unresolved_list{this};   ///< could not be planned
-    node_graph_list unresolvable_list{this}; ///< members of refused clusters, while planning
+    node_list unknown_list{this};      ///< geometry not yet planned; all of it while there is no plan
+    node_list level_1_list{this};      ///< waits in the level heap
+    node_list resolved_list{this};     ///< planned, in the order of solving
+    node_list unresolved_list{this};   ///< could not be planned
+    node_list unresolvable_list{this}; ///< members of refused clusters, while planning
 
     node_list application_d_list{this}; ///< the application's dimensions
     node_list application_r_list{this}; ///< its radii

@@ -2,7 +2,6 @@
 
 #include "engine/base/small_array.h"
 #include "engine/graph/sort_digest.h"
-#include "engine/graph/visit_mark.h"
 
 #include <algorithm>
 #include <cassert>
@@ -123,11 +122,6 @@ void node_list::append_all_to(node_list &other) {
         return;
     while (first_)
         first_->append_to(other);
-}
-
-void node_list::clear_flag_bits(const visit_mark &mark) {
-    for (node *member : members())
-        mark.clear(*member);
 }
 
 void node_list::move_all_to(node_list &other) {

@@ -5,7 +5,6 @@ namespace sketch_solver {
 class g_node;
 class graph_contents;
 class node_list;
-class visit_mark;
 
 /// The root of every object of the constraint graph. A node is a member of at most one intrusive,
 /// circular `node_list`, which owns it: it is made with `new` and ends with `remove`.
@@ -112,7 +111,6 @@ public:
     explicit node_list(node *holder = nullptr) : holder_(holder) {}
     node_list(const node_list &) = delete;
     node_list &operator=(const node_list &) = delete;
-    virtual ~node_list() = default;
 
     node *holder() const { return holder_; }
 
@@ -128,12 +126,8 @@ public:
         return {first_, count_};
     }
 
-    virtual bool is_g_node_list() const { return false; }
     /// Moves every member to the end of `other`, keeping their order.
-    virtual void append_all_to(node_list &other);
-    /// Takes `mark` off every member.
-    virtual void clear_flag_bits(const visit_mark &mark);
-
+    void append_all_to(node_list &other);
     /// Moves every member to the front of `other`, where they arrive in reverse order.
     void move_all_to(node_list &other);
     /// Calls `remove` on the first member until none is left.

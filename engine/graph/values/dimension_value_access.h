@@ -68,14 +68,14 @@ public:
 
     dimension_type_code type;
 
+    /// Side code of the last side recording (1 to 4), by which placement chooses its branch; 0 when none.
+    int offset_side = 0;
+
     /// The application's dimension; null for connections that the engine made.
     void *application;
 
     /// The value of a connection that the engine made; null for the application's.
     std::unique_ptr<dimension_item> record;
-
-    /// Side code of the last side recording (1 to 4), by which placement chooses its branch; 0 when none.
-    int offset_side = 0;
 
     unsigned chirality_bits = 0; ///< `chirality_bit`s
     unsigned flags = 0;          ///< `value_access_flag`s
@@ -220,12 +220,12 @@ private:
     bool help_changed(const help_end &help) const;
     bool same_help(const help_end &help, const dimension_value_access &other) const;
 
+    std::array<std::unique_ptr<help_end>, 2> help_; ///< filled from the front
+    help_end *borrowed_help_ = nullptr;
     double value_ = 0.0;
     const dimension_value_access *value_source_ = nullptr;
     const solve_scalar *variable_ = nullptr;
     measuring_direction direction_;
-    std::array<std::unique_ptr<help_end>, 2> help_; ///< filled from the front
-    help_end *borrowed_help_ = nullptr;
     bool help_frozen_ = false;
 };
 

@@ -25,13 +25,17 @@ bool is_free_and_alone(const g_node &geometry) {
 } // namespace
 
 g_node::g_node(std::unique_ptr<solve_geometry> own_shape, node_list &owner)
-    : node(&owner), shape(std::move(own_shape)), links(this), radius_links(this) {
-    assert(shape);
+    : node(&owner), shape(std::move(own_shape)), kind_(shape->kind) {
     init_freedom_count();
     number_shape();
 }
 
 g_node::~g_node() = default;
+
+void g_node::change_kind(geometry_type_code new_kind) {
+    kind_ = shape->kind = new_kind;
+    init_freedom_count();
+}
 
 int g_node::init_freedom_count() { return freedoms = kind_freedoms(kind()); }
 

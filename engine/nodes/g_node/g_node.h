@@ -123,15 +123,20 @@ public:
 
     // ==== Data ====
 
-    std::unique_ptr<solve_geometry> shape; ///< never null
-    link_list links;                       ///< ends of the dimensions on this node
-    link_list radius_links;                ///< ends of its radius nodes
-    link_list term_links{this}; ///< its terms in equations; for a variable also the tie to its dimension
+    // First what nearly every pass over the nodes reads: together with the links of the list it fills one
+    // cache line, and the next group fills another.
+    const std::unique_ptr<solve_geometry> shape; ///< never null
 
+private:
+    geometry_type_code kind_; ///< that of the shape
+
+public:
     node_status status = UNKNOWN;
     fix_state_code fix_state = FIX_FREE;
-    int freedoms = 0;
     unsigned state_flags = 0; ///< `g_node_flag` bits
+
+    link_list links{this}; ///< ends of the dimensions on this node
+    int freedoms = 0;
 
     // Equal labels mean a known relation; 0 is no label.
     int rigid_label = 0;     ///< same geometry
@@ -168,18 +173,23 @@ public:
     node_status saved_status = UNKNOWN;
     node_status reported_status = UNKNOWN;
 
+    link_list radius_links{this}; ///< ends of its radius nodes
+    link_list term_links{this};   ///< its terms in equations; for a variable also the tie to its dimension
+
     // Other nodes; the vectors do not own them.
-    reference_record references;
+    std::vector<g_node *> offsets;      ///< the offset curves that are built directly on it, newest first
+    std::vector<p_node *> p_nodes;      ///< the parameter nodes on this curve, oldest first
     std::vector<g_node *> owned_nodes;  ///< its images in split parts, and dependent curves; newest first
     std::vector<g_node *> split_copies; ///< its copies in other partitions, oldest first
-    std::vector<p_node *> p_nodes;      ///< the parameter nodes on this curve, oldest first
-    std::vector<g_node *> offsets;      ///< the offset curves that are built directly on it, newest first
+    reference_record references;
     std::unique_ptr<shape_follower> shape_hook;
 
     // ==== Kind ====
 
-    geometry_type_code kind() const { return shape->kind; }
-    geometry_type_code folded_kind() const { return shape->folded_kind(); }
+    geometry_type_code kind() const { return kind_; }
+    geometry_type_code folded_kind() const { return fold_kind(kind_); }
+    /// Makes a circle a member of a set, or a plain circle again, with the freedoms of that kind.
+    void change_kind(geometry_type_code new_kind);
     template <class... Kinds>
     bool is_kind(Kinds... kinds) const {
         return ((kind() == kinds) || ...);

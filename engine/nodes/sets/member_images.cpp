@@ -7,10 +7,7 @@
 namespace sketch_solver {
 namespace {
 
-void keep_radius(g_node &circle) {
-    circle.shape->kind = GRX_CIRCLE_IN_SET;
-    circle.init_freedom_count();
-}
+void keep_radius(g_node &circle) { circle.change_kind(GRX_CIRCLE_IN_SET); }
 
 /// The radii of an image and its source are one again when the two are.
 void merge_radius_links(g_node &image, g_node &target) {

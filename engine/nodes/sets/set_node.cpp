@@ -51,10 +51,8 @@ void set_node::restore_member_sources() {
 
 void set_node::reset() {
     for (g_node *member : members.members<g_node>()) {
-        if (member->kind() == GRX_CIRCLE_IN_SET) {
-            member->shape->kind = GRX_CIRCLE;
-            member->init_freedom_count();
-        }
+        if (member->kind() == GRX_CIRCLE_IN_SET)
+            member->change_kind(GRX_CIRCLE);
         member->reset();
     }
     placing_links_.clear();

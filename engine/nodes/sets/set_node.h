@@ -1,6 +1,5 @@
 #pragma once
 
-#include "engine/graph/g_node_list.h"
 #include "engine/nodes/g_node/g_node.h"
 
 #include <vector>
@@ -23,7 +22,7 @@ public:
     set_node(std::unique_ptr<solve_geometry> own_shape, node_list &owner);
 
     /// Owns the nodes.
-    g_node_list members{this};
+    node_list members{this};
 
     auto joined() const { return references.dependants.entries(); }
 

@@ -172,7 +172,7 @@ protected:
 class equation_list : public node_list {
 public:
     explicit equation_list(numeric_cluster &owning_cluster) : cluster(owning_cluster) {}
-    ~equation_list() override { remove_all(); }
+    ~equation_list() { remove_all(); }
 
     numeric_cluster &cluster;
 };

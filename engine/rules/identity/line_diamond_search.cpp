@@ -15,40 +15,46 @@ public:
         for (g_node *curve : distinct_geometries(graph, shape.curves))
             if (const neighbours met(*curve, shape.contact_type, shape.met_geometry); met.size() >= 2)
                 for (const auto [other, link] : met)
-                    if (other.rigid_label > 0)
-                        ends_.insert(ends_.end(), {&link, link.partner_end()});
+                    if (other.rigid_label > 0) {
+                        const int group = link.owner_node()->rigid_label;
+                        contacts_.push_back({group, other.rigid_label, &link});
+                        contacts_.push_back({other.rigid_label, group, link.partner_end()});
+                    }
         index_by_group();
     }
 
     std::vector<diamond> run() {
-        for (int group = 0; group + 1 < std::ssize(first_end_); ++group)
+        for (int group = 0; group + 1 < std::ssize(first_contact_); ++group)
             if (degree(group) >= 2)
                 search_from(group);
         return std::move(found_);
     }
 
 private:
+    /// As seen from one of the two groups.
+    struct contact {
+        int group, far_group;
+        link_end *end;
+    };
     /// Two contacts in a row, by the link ends at the geometry between them.
     struct path {
         int far_group;
         link_end *back, *onwards;
     };
 
-    static int group_of(const link_end *end) { return end->owner_node()->rigid_label; }
-
     void index_by_group() {
-        if (ends_.empty())
+        if (contacts_.empty())
             return;
-        std::ranges::stable_sort(ends_, {}, group_of);
-        first_end_.assign(static_cast<std::size_t>(group_of(ends_.back())) + 2, 0);
-        for (const link_end *end : ends_)
-            ++first_end_[group_of(end) + 1];
-        std::partial_sum(first_end_.begin(), first_end_.end(), first_end_.begin());
+        std::ranges::stable_sort(contacts_, {}, &contact::group);
+        first_contact_.assign(static_cast<std::size_t>(contacts_.back().group) + 2, 0);
+        for (const contact &met : contacts_)
+            ++first_contact_[met.group + 1];
+        std::partial_sum(first_contact_.begin(), first_contact_.end(), first_contact_.begin());
     }
 
-    int degree(int group) const { return first_end_[group + 1] - first_end_[group]; }
-    std::span<link_end *const> ends_of(int group) const {
-        return std::span(ends_).subspan(first_end_[group], degree(group));
+    int degree(int group) const { return first_contact_[group + 1] - first_contact_[group]; }
+    std::span<const contact> contacts_of(int group) const {
+        return std::span(contacts_).subspan(first_contact_[group], degree(group));
     }
     bool is_lesser(int group, int than) const {
         return std::pair(degree(group), group) < std::pair(degree(than), than);
@@ -56,11 +62,11 @@ private:
 
     void search_from(int start) {
         paths_.clear();
-        for (const link_end *out : ends_of(start))
-            if (const int middle = out->far_node()->rigid_label; is_lesser(middle, start))
-                for (link_end *onwards : ends_of(middle))
-                    if (const int far = onwards->far_node()->rigid_label; is_lesser(far, start))
-                        paths_.push_back({far, out->partner_end(), onwards});
+        for (const contact &out : contacts_of(start))
+            if (is_lesser(out.far_group, start))
+                for (const contact &onwards : contacts_of(out.far_group))
+                    if (is_lesser(onwards.far_group, start))
+                        paths_.push_back({onwards.far_group, out.end->partner_end(), onwards.end});
         if (paths_.size() < 2)
             return;
         std::ranges::stable_sort(paths_, {}, &path::far_group);
@@ -83,8 +89,8 @@ private:
     }
 
     kind_test is_curve_;
-    std::vector<link_end *> ends_;
-    std::vector<int> first_end_;
+    std::vector<contact> contacts_;
+    std::vector<int> first_contact_;
     std::vector<path> paths_;
     std::vector<diamond> found_;
 };

@@ -25,7 +25,7 @@ struct keyed_list : node_list {
         for (const int key : keys)
             new keyed_node(*this, key);
     }
-    ~keyed_list() override { remove_all(); }
+    ~keyed_list() { remove_all(); }
 
     std::vector<int> keys() const {
         std::vector<int> found;

@@ -1,5 +1,4 @@
 #include "engine/graph/d_node.h"
-#include "engine/graph/g_node_list.h"
 #include "engine/graph/values/dimension_item.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
@@ -55,7 +54,7 @@ protected:
         return level;
     }
 
-    g_node_list geometries{nullptr};
+    node_list geometries;
     node_list dimensions{nullptr};
     int last_label = 0;
 };
