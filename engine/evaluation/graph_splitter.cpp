@@ -11,6 +11,7 @@
 #include "engine/placement/geometry/geometry_tests.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 // not handled yet: cuts at circles and curves, and those that take a family of parallel lines for one vertex;
 // the clusters solve such networks whole

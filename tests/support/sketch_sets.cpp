@@ -3,6 +3,8 @@
 #include "tests/support/measures.h"
 #include "tests/support/sketch.h"
 
+#include <algorithm>
+
 namespace sketch_solver::test {
 namespace {
 
@@ -39,8 +41,11 @@ figure placed_in(const figure &frame, const figure &in_set) {
 }
 
 double departure_from_set(const geometry &member) {
-    const bool is_member = !member.erased && member.set && !member.set->erased;
-    return is_member ? difference(member, placed_in(*member.set, member.in_set)) : 0.0;
+    if (member.erased || !member.set || member.set->erased)
+        return 0.0;
+    // At large coordinates a motion there and back is exact to a few last digits only.
+    const double rounding = 1e-15 * member.position.length();
+    return std::max(difference(member, placed_in(*member.set, member.in_set)) - rounding, 0.0);
 }
 
 geometry &sketch::add_set(geometry_type_code kind, const std::vector<geometry *> &members, std::string name) {
