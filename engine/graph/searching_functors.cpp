@@ -53,9 +53,9 @@ bool cluster_collect_functor::visit_node(g_node &geometry) {
         variable && variable->dimension() && variable->dimension()->value_end->is_enabled())
         if (connector *tied = variable->acting_dimension(); enter(*tied)) {
             connections.push(tied);
-            // The members of a held set count as placed as soon as the set does.
+            // The members of a set count as placed as soon as the set does.
             for (const link_end *end : {tied->first_end, tied->first_end->partner_end()})
-                if (end && end->owner_node()->is_held() && is_dealt_with(end->owner_node()->status))
+                if (end && is_dealt_with(end->owner_node()->status))
                     held_nodes.push(end->owner_node());
         }
     if (geometry.in_rigid_set())

@@ -28,6 +28,30 @@ void mark_as_shared(const p_node &parameter) {
         dimension->flags |= D_PARAMETER_LINKS;
 }
 
+/// How far the place lies from a point, line or circle that is to be there; 0 for a curve.
+double distance_from(const solve_geometry &other, vector2 place) {
+    const vector2 gap = place - other.position();
+    switch (other.folded_kind()) {
+    case GRX_POINT:
+        return gap.length();
+    case GRX_LINE:
+        return std::abs(cross(gap, other.line_direction()));
+    case GRX_CIRCLE:
+        return std::abs(gap.length() - other.circle_radius());
+    default:
+        return 0.0;
+    }
+}
+
+/// A contact must be there as well: on the far side of an ellipse is another foot of the same geometry.
+bool is_met_at(const p_node &parameter, double place) {
+    const dimension_type_code type = parameter.acting_dimension().type;
+    return parameter.is_met_at(place) &&
+           ((type != GRX_COINCIDENT && type != GRX_TANGENT) ||
+            distance_from(*parameter.acting_geometry().shape, parameter.curve.shape->evaluate(place).point) <
+                linear_resolution());
+}
+
 class equal_parameter_equation final : public e_node {
 public:
     equal_parameter_equation(node_list &owner, const std::array<p_node *, 2> &parameters)
@@ -69,7 +93,7 @@ bool equal_parameter_d_node::parameters_agree() const {
     const std::optional<double> first = parameters[0]->measured_parameter();
     const std::optional<double> second = parameters[1]->measured_parameter();
     const solve_geometry &curve = *end_node_1->shape;
-    return first && second && parameters[0]->is_met_at(*first) && parameters[1]->is_met_at(*second) &&
+    return first && second && is_met_at(*parameters[0], *first) && is_met_at(*parameters[1], *second) &&
            std::abs(parameter_difference(curve, *first, *second)) * curve.evaluate(*first).first.length() <
                linear_resolution() &&
            (curve.evaluate(*first).point - curve.evaluate(*second).point).length() < linear_resolution();

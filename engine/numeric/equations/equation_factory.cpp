@@ -99,6 +99,9 @@ bool equation_factory::serve(const constraint_record &record) {
         return false;
     if (connection->hub_of())
         return serve_hub(*connection, *list);
+    // The dimension of a variable may lie within a set that is placed apart from the cluster.
+    if (!cluster.record_of(connection->first_end_node()) || !cluster.record_of(connection->second_end_node()))
+        return false;
     if (connection->has_flag(D_OFFSET_FAMILY))
         count_rows(new same_geometry_equation(cluster.rows, *connection, *list));
     else if (!is_left_to_shared_unknowns(*connection))

@@ -63,12 +63,12 @@ public:
             if (other.is_point() || !is_contact(*parameter))
                 continue;
             link_end *incidence = find_link_into_set((*point)->other_geometry(), other, GRX_COINCIDENT);
+            if (!incidence)
+                continue;
             // A line can meet an ellipse that it touches nowhere else.
-            const bool implies_equality = other.is_line() && parameter->curve.kind() == GRX_ELLIPSE &&
-                                          is_or_was_linked((*point)->other_geometry(), other, GRX_COINCIDENT);
-            if (implies_equality)
+            if (other.is_line() && parameter->curve.kind() == GRX_ELLIPSE)
                 parameter->follows = *point;
-            else if (incidence)
+            else
                 incidence->dimension()->retire(PRUNED);
         }
     }

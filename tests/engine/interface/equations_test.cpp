@@ -162,5 +162,37 @@ TEST(equations, one_on_a_point_and_its_curve_may_ask_where_they_meet) {
     EXPECT_NEAR(point.position.x, 10 * std::cos(1.2), 1e-6);
 }
 
+TEST(equations, parameters_that_are_equal_have_a_status_each) {
+    sketch drawing;
+    dimension_system &engine = drawing.engine();
+    geometry &ellipse = drawing.fix(drawing.add({GRX_ELLIPSE, {0, 0}, {1, 0}, 10, 5}));
+    geometry &held = drawing.fix(drawing.point({6, 4}));
+    geometry &free = drawing.point({8, 3.1});
+    const auto put_on_ellipse = [&](geometry &point) -> dimension & {
+        dimension described;
+        described.type = GRX_COINCIDENT;
+        described.ends = {&point, &ellipse};
+        described.help = {{&ellipse, point.position}};
+        return drawing.add(described);
+    };
+    dimension equality;
+    equality.type = GRX_EQUAL_PARAMETER;
+    equality.ends = {&ellipse};
+    equality.meeting = {&put_on_ellipse(held), &put_on_ellipse(free)};
+    drawing.add(equality);
+    const auto status_of = [&](dimension *contact) {
+        return engine.status_p(engine.parameter_node(contact, ellipse.handle, contact->handle));
+    };
+
+    engine.evaluate();
+    EXPECT_EQ(status_of(equality.meeting[0]), G_NOT_CHANGED);
+    EXPECT_EQ(status_of(equality.meeting[1]), G_WELL_DEFINED);
+
+    drawing.fix(held);
+    engine.evaluate();
+    EXPECT_EQ(status_of(equality.meeting[0]), G_UNDER_DEFINED);
+    EXPECT_EQ(status_of(equality.meeting[1]), G_UNDER_DEFINED);
+}
+
 } // namespace
 } // namespace sketch_solver::test
