@@ -59,7 +59,8 @@ d_node *add_equal_parameter(dimension &described, dimension_system &engine) {
 double equal_parameter_miss(const dimension &equality) {
     const geometry *curve = equality.ends[0];
     // The help points do not tell the places along a needle apart.
-    const auto [thin, thick] = std::minmax(std::abs(curve->radius), std::abs(curve->minor_radius));
+    const double thin = std::min(std::abs(curve->radius), std::abs(curve->minor_radius));
+    const double thick = std::max(std::abs(curve->radius), std::abs(curve->minor_radius));
     if (curve->kind == GRX_ELLIPSE && thin < 1e-6 * thick)
         return 0.0;
     double missed = 0.0;

@@ -28,28 +28,30 @@ void mark_as_shared(const p_node &parameter) {
         dimension->flags |= D_PARAMETER_LINKS;
 }
 
-/// How far the place lies from a point, line or circle that is to be there; 0 for a curve.
+/// How far the place lies from a point, line or circle that is to be there.
 double distance_from(const solve_geometry &other, vector2 place) {
     const vector2 gap = place - other.position();
-    switch (other.folded_kind()) {
-    case GRX_POINT:
-        return gap.length();
+    switch (other.kind) {
     case GRX_LINE:
         return std::abs(cross(gap, other.line_direction()));
     case GRX_CIRCLE:
+    case GRX_CIRCLE_IN_SET:
         return std::abs(gap.length() - other.circle_radius());
     default:
-        return 0.0;
+        return gap.length();
     }
 }
 
 /// A contact must be there as well: on the far side of an ellipse is another foot of the same geometry.
+/// Between two curves the dimension itself says whether they touch.
 bool is_met_at(const p_node &parameter, double place) {
     const dimension_type_code type = parameter.acting_dimension().type;
-    return parameter.is_met_at(place) &&
-           ((type != GRX_COINCIDENT && type != GRX_TANGENT) ||
-            distance_from(*parameter.acting_geometry().shape, parameter.curve.shape->evaluate(place).point) <
-                linear_resolution());
+    const g_node &other = parameter.acting_geometry();
+    return other.is_ellipse_like() ||
+           (parameter.is_met_at(place) &&
+            ((type != GRX_COINCIDENT && type != GRX_TANGENT) ||
+             distance_from(*other.shape, parameter.curve.shape->evaluate(place).point) <
+                 linear_resolution()));
 }
 
 class equal_parameter_equation final : public e_node {
