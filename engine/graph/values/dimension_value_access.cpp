@@ -73,6 +73,11 @@ struct dimension_value_access::help_end {
     bool moved = false;
     bool saved_moved = false;
     bool older_moved = false;
+
+    /// Where the application was left with a held help point on an ellipse.
+    std::optional<vector2> left_at;
+    /// The held point need not be read anew for the stage that begins.
+    bool keeps_place = false;
 };
 
 dimension_value_access::dimension_value_access(void *application_dimension,
@@ -313,7 +318,8 @@ void dimension_value_access::reload_curve_help(const solve_geometry &curve) {
 void dimension_value_access::reload_held_help() {
     for_each_help([this](help_end &help) {
         if (help.handle.is_fixed()) {
-            load_help(help);
+            if (!std::exchange(help.keeps_place, false))
+                load_help(help);
             help.moved = true;
         }
     });
@@ -323,7 +329,10 @@ void dimension_value_access::release_help(solve_stage stage, bool always_reload)
     for_each_help([&](help_end &help) {
         help.handle.held = false;
         help.handle.commit_step(stage == STAGE_FIRST);
-        if (always_reload || !composes_second_transform(current_evaluation_mode()))
+        // Within one plan the ellipse is read as it was drawn, while the application has moved on.
+        help.keeps_place = !always_reload && help.left_at && help.handle.is_fixed() &&
+                           application_help_point(application, help.shape) == help.left_at;
+        if (always_reload || !(help.keeps_place || composes_second_transform(current_evaluation_mode())))
             load_help(help);
         help.moved = false;
     });
@@ -380,7 +389,11 @@ void dimension_value_access::report_help(help_end &help, hand_over occasion) {
 void dimension_value_access::report_help_updates(hand_over occasion) {
     // The handles keep their displacements, as shapes keep their transforms: undo needs the way back.
     if (!(flags & ACCESS_HELP_REPORTED))
-        for_each_help([&](help_end &help) { report_help(help, occasion); });
+        for_each_help([&](help_end &help) {
+            report_help(help, occasion);
+            if (application && help.handle.is_fixed() && help.shape.kind == GRX_ELLIPSE)
+                help.left_at = application_help_point(application, help.shape);
+        });
     flags |= ACCESS_HELP_REPORTED;
 }
 
