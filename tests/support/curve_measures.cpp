@@ -148,6 +148,16 @@ std::vector<double> gaps_at_right_angles(const figure &first, const figure &seco
             gaps.push_back(std::abs(cross(along, b.at(t).point - first.position)));
         return gaps;
     }
+    // What crosses a circle at a right angle heads for its centre there. Round the sharp tip of a flat
+    // ellipse only this is found, since the tangent turns back.
+    for (const auto &[round, other] : {std::pair(&first, &second), std::pair(&second, &first)})
+        if (round->kind == GRX_CIRCLE)
+            for (const track track_other = track_of(*other);
+                 const double t : zeros_along(track_other, [centre = round->position](const track_point &at) {
+                     return cross(at.point - centre, at.tangent());
+                 }))
+                gaps.push_back(
+                    std::abs((track_other.at(t).point - round->position).length() - round->radius));
     const track a = track_of(first);
     if (cross_at_a_right_angle(a, b))
         return {0.0};
