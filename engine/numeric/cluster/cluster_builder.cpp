@@ -46,6 +46,14 @@ bool cluster_builder::build(equation_walk walk, bool hold_lone_curve) {
         return false;
     const bool reduced = walk != equation_walk::cluster;
     cluster.prepare_records();
+    // A value may lead to a dimension within a set that is not solved here.
+    const auto has_records = [this](const constraint_record &record) {
+        const d_node *dimension = record.connection->as_d_node();
+        return !dimension || (cluster.record_of(dimension->first_end_node()) &&
+                              cluster.record_of(dimension->second_end_node()));
+    };
+    if (!std::ranges::all_of(cluster.constraints, has_records))
+        return false;
     cluster.unknowns = cluster.rows = cluster.fixed_code_count = cluster.fixed_radius_count = 0;
 
     identify_duplicates(cluster);
