@@ -1,7 +1,6 @@
 #include "engine/numeric/cluster/cluster_builder.h"
 
 #include "engine/graph/d_node.h"
-#include "engine/graph/visit_mark.h"
 #include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/active_components.h"
@@ -71,8 +70,10 @@ bool cluster_builder::build(equation_walk walk, bool hold_lone_curve) {
     for (member_record &record : cluster.members)
         record.set_reference_point();
 
-    if (!equation_factory(cluster, walk).make_equations() || !number_rows())
+    if (!equation_factory(cluster, walk).make_equations())
         return false;
+    cluster.rows = 0;
+    cluster.for_each_equation([this](equation &member) { cluster.append_rows(member); });
     lone_curve_held = hold_lone_curve && fix_lone_curve(cluster);
     number_referred_columns();
     number_member_columns(reduced);
@@ -96,20 +97,6 @@ bool cluster_builder::is_handled() const {
     };
     return std::ranges::all_of(cluster.members, is_handled_geometry) &&
            std::ranges::all_of(cluster.referred, is_handled_geometry);
-}
-
-/// An equation may give up rows here, when it finds that another has taken over a part of its work.
-bool cluster_builder::number_rows() {
-    const visit_mark mark;
-    bool numbered = true;
-    cluster.rows = 0;
-    cluster.for_each_equation([&](equation &member) { member.mark_nodes(mark); });
-    cluster.for_each_equation([&](equation &member) {
-        const int count = member.assign_rows(mark, cluster.rows);
-        numbered &= count >= 0;
-        cluster.rows += count;
-    });
-    return numbered;
 }
 
 // A component only ever follows a record that comes before its own, referred records before members, so in

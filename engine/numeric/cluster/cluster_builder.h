@@ -30,7 +30,6 @@ public:
 private:
     bool build(equation_walk walk, bool hold_lone_curve);
     bool is_handled() const;
-    bool number_rows();
     void number_referred_columns();
     void number_member_columns(bool share);
     void number_own_component(member_record &record, int component);

@@ -193,18 +193,6 @@ int numeric_cluster::redundant_freedoms() const {
 
 void numeric_cluster::detect_drag() { drag = std::ranges::any_of(constraints, is_drag_constraint); }
 
-bool numeric_cluster::contains(const g_node *geometry, bool in_referred, bool in_members) const {
-    return (in_members && has_member(geometry)) || (in_referred && has_referred(geometry));
-}
-
-g_node *numeric_cluster::same_set_member(g_node *geometry) const {
-    if (has_member(geometry))
-        for (const member_record &record : members)
-            if (record.node->same_set(*geometry))
-                return record.node;
-    return geometry;
-}
-
 equation_list *numeric_cluster::equation_list_for(const connector *connection) {
     const bool is_pull = drag || gives_way_to_bounds;
     // Bounds take no freedoms, so the analysis sees neither them nor what is only there for them.

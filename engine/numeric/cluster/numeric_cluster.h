@@ -124,12 +124,8 @@ public:
 
     // Membership: valid from gathering on, in constant time
 
-    bool contains(const g_node *geometry, bool in_referred, bool in_members) const;
     bool has_member(const g_node *geometry) const { return member_nodes.contains(geometry); }
-    bool has_referred(const g_node *geometry) const { return referred_nodes.contains(geometry); }
     bool has_constraint(const connector *connection) const { return constraint_nodes.contains(connection); }
-    /// For a member, the first member in its rigid group; any other geometry answers itself.
-    g_node *same_set_member(g_node *geometry) const;
 
     // Records: valid between `prepare_records` and `release_records`
 

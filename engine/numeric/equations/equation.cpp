@@ -11,11 +11,6 @@ namespace sketch_solver {
 equation::equation(int row, equation_list &list, int rows)
     : node(&list), cluster(list.cluster), first_row(row), row_count(rows) {}
 
-int equation::assign_rows(const visit_mark &, int row) {
-    first_row = row;
-    return row_count;
-}
-
 bool equation::is_satisfied(const dense_vector &residuals, double linear_tolerance,
                             double /*angular_tolerance*/) const {
     return rows_within(residuals, linear_tolerance);

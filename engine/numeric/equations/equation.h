@@ -12,7 +12,6 @@ class g_node;
 class numeric_cluster;
 class saved_values;
 class sparse_matrix;
-class visit_mark;
 struct curve_parameter;
 
 enum class equation_kind {
@@ -71,10 +70,6 @@ public:
 
     // Numbering
 
-    /// Marks the nodes by which the equations tell each other what they have taken over.
-    virtual void mark_nodes(const visit_mark &) {}
-    /// Takes the rows from `row` on and answers how many; a negative count fails the assembly.
-    virtual int assign_rows(const visit_mark &mark, int row);
     /// Takes columns from `column` on for unknowns of the equation's own and answers how many.
     virtual int assign_columns(int /*column*/) { return 0; }
     /// Finds the equations whose unknowns this one uses; false fails the assembly.
