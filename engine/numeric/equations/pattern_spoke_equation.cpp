@@ -40,6 +40,8 @@ bool pattern_spoke_equation::symmetry_row_is_angular(int row) const {
            (case_of(row) == pattern_row::bearing && hub.third_geometry()->kind() == GRX_CIRCULAR_PATTERN);
 }
 
+void pattern_spoke_equation::drop(bool redundant) { drop_constraint(*hub.spokes[0], redundant); }
+
 void pattern_spoke_equation::write_row(int row, const row_request &request) const {
     const pattern_row measured = case_of(row);
     const instance_pair pair = instances_of(*hub.spokes.back());

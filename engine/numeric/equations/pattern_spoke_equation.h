@@ -13,6 +13,9 @@ public:
         : with_row_requests(row, relation, list) {}
 
     equation_kind kind() const override { return equation_kind::pattern_spoke; }
+    bool can_drop() const override { return true; }
+    /// In the name of the first spoke.
+    void drop(bool redundant) override;
 
 private:
     enum class pattern_row {
