@@ -111,11 +111,6 @@ double ellipse_distance(vector2 point, const solve_geometry &ellipse) {
     return (ellipse_foot_point(point, ellipse) - point).length();
 }
 
-double ellipse_signed_distance(vector2 point, const solve_geometry &ellipse) {
-    const curve_frame foot = curve_frame_at(ellipse, ellipse_foot_start(point, ellipse));
-    return dot(point - foot.point, foot.normal());
-}
-
 ellipse_angles ellipse_normal_angles(vector2 point, const solve_geometry &ellipse) {
     const normals_through normals(point, ellipse.underlying_geometry());
     const double nearest = normals.nearest();

@@ -17,8 +17,6 @@ double ellipse_foot_start(vector2 point, const solve_geometry &ellipse);
 double offset_ellipse_foot_angle(vector2 point, const solve_geometry &offset);
 vector2 ellipse_foot_point(vector2 point, const solve_geometry &ellipse);
 double ellipse_distance(vector2 point, const solve_geometry &ellipse);
-/// Positive outside.
-double ellipse_signed_distance(vector2 point, const solve_geometry &ellipse);
 
 /// The feet of all normals through `point`: two, or four when it lies inside the evolute. The nearest comes
 /// first, in [0, 2 pi), and the others rise from there within one turn.

@@ -172,10 +172,10 @@ struct measured_gap {
     end_parameter on_second;
 };
 
-/// The gap along a normal, or in the wedge of a corner.
+/// The gap along a normal, or in the wedge of a corner. The tip of a flat ellipse has no normal.
 double gap_beside(vector2 away, const end_parameter &end, const curve_frame &frame) {
     const double across = dot(away, frame.normal());
-    return end.corner ? std::copysign(away.length(), across) : across;
+    return end.corner || !frame.has_tangent() ? std::copysign(away.length(), across) : across;
 }
 
 measured_gap measure_gap(const pair_move &move) {

@@ -60,11 +60,12 @@ closest_pair two_circles(const solve_geometry &first, const solve_geometry &seco
     const vector2 first_centre = first.circle_centre();
     const vector2 second_centre = second.circle_centre();
     const bool first_centre_on_rim = distance_to_geometry(first_centre, second) < linear_resolution();
-    if (first_centre_on_rim && distance_to_geometry(second_centre, first) < linear_resolution())
+    const bool second_centre_on_rim = distance_to_geometry(second_centre, first) < linear_resolution();
+    if (first_centre_on_rim && second_centre_on_rim)
         return {second_centre, first_centre};
 
-    // Start on the larger circle, whose point must not be the centre of the other.
-    if (!first_centre_on_rim && first.circle_radius() <= second.circle_radius()) {
+    // Start on the larger circle, unless its point is the centre of the other, from which no side is nearer.
+    if (!first_centre_on_rim && (second_centre_on_rim || first.circle_radius() <= second.circle_radius())) {
         const vector2 on_second = closest_point_on_circle(first_centre, second);
         return {closest_point_on_circle(on_second, first), on_second};
     }
