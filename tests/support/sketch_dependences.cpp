@@ -78,7 +78,7 @@ void follow_set(geometry &curve, const dimension_system &engine) {
     frame.position = turn(scale * frame.position) + vector2{m[2], m[5]};
     frame.direction = turn(frame.direction);
     frame.radius *= scale;
-    static_cast<figure &>(curve) = placed_in(frame, curve.in_set);
+    static_cast<figure &>(curve) = place_with_set(curve, frame);
 }
 
 } // namespace

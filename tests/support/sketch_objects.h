@@ -62,6 +62,8 @@ struct geometry : sketch_object, figure {
     /// The set that it has joined, and its figure in the frame of that (sketch_sets.h).
     geometry *set = nullptr;
     figure in_set{};
+    /// Both as they were when that was taken.
+    figure when_noted{}, set_when_noted{};
     /// It was redrawn, or has joined a set after a solve: an undo gives it a motion from before that.
     bool undo_may_shift_in_set = false;
     /// An undo has been made since it was added.

@@ -25,6 +25,8 @@ void note_place_in_set(geometry &member) {
     if (!member.set)
         return;
     const figure &frame = *member.set;
+    member.when_noted = member;
+    member.set_when_noted = frame;
     const auto turn = [&](vector2 v) { return vector2{dot(frame.direction, v), cross(frame.direction, v)}; };
     member.in_set = mapped(
         member, turn, [&](vector2 point) { return turn(point - frame.position) / frame.radius; },
@@ -38,6 +40,10 @@ figure placed_in(const figure &frame, const figure &in_set) {
     return mapped(
         in_set, turn, [&](vector2 point) { return frame.position + frame.radius * turn(point); },
         frame.radius);
+}
+
+figure place_with_set(const geometry &member, const figure &frame) {
+    return frame == member.set_when_noted ? member.when_noted : placed_in(frame, member.in_set);
 }
 
 double departure_from_set(const geometry &member) {

@@ -13,6 +13,9 @@ inline figure empty_set(geometry_type_code kind) { return {kind, {}, {1.0, 0.0},
 
 /// Where a figure that is given in the frame of a set lies in the plane.
 figure placed_in(const figure &frame, const figure &in_set);
+/// Where a member lies with its set at `frame`: without any rounding, if the set has not moved since the
+/// member was drawn.
+figure place_with_set(const geometry &member, const figure &frame);
 /// Takes the present figure of a member as the one that it is to keep.
 void note_place_in_set(geometry &member);
 /// How far a member is from where the reported motion of its set puts it; 0 for any other geometry.
