@@ -65,6 +65,15 @@ bool was_moved_after_failing(const g_node &geometry) {
            !geometry.current_transform().is_identity();
 }
 
+/// The images in a split set fail with their anchors, and the set with its images. But a motion that leaves
+/// the failed anchor in its place, as a scaling about a point of a line does, may have been given to the set
+/// all the same.
+bool was_moved_without_anchor(const g_node &geometry) {
+    return geometry.is_set_node() && !geometry.is_temporary() && !geometry.is_held() &&
+           geometry.public_status >= G_NOT_CONSISTENT && geometry.public_status <= G_NOT_CHANGED &&
+           !geometry.shape->is_back_at_raw_values() && !geometry.current_transform().is_identity();
+}
+
 bool is_misplaced(const g_node &geometry) {
     return !geometry.is_temporary() && !geometry.is_held() &&
            (has_turned_inside_out(geometry) || was_moved_after_failing(geometry));
@@ -146,11 +155,15 @@ public:
     }
 
     void check(g_node &geometry) {
-        if (taken_back_.contains(&geometry) || !(has_come_apart(geometry) || is_misplaced(geometry)))
+        if (taken_back_.contains(&geometry))
+            return;
+        const bool is_to_blame = has_come_apart(geometry) || is_misplaced(geometry);
+        if (!is_to_blame && !was_moved_without_anchor(geometry))
             return;
         all_acceptable = false;
         take_back(geometry, {.cross_disabled = true});
-        geometry.lower_status(NOT_CONSISTENT_UNKNOWN);
+        if (is_to_blame)
+            geometry.lower_status(NOT_CONSISTENT_UNKNOWN);
     }
 
 private:
