@@ -14,6 +14,8 @@ namespace {
 
 /// Most lists that get sorted are the few links of one geometry.
 constexpr int short_list = 16;
+/// The members of longer ones no longer stay in the cache while they are compared.
+constexpr int cached_list = 1000;
 using member_array = small_array<node *, short_list>;
 
 bool sort_keys_only = false;
@@ -160,6 +162,8 @@ void node_list::sort() {
         member->before_sort();
     if (sorted.size() <= short_list)
         insertion_sort(sorted);
+    else if (sorted.size() <= cached_list)
+        std::ranges::stable_sort(sorted, node_sort_compare);
     else
         sort_with_digests(sorted);
     for (node *member : sorted)
