@@ -125,7 +125,7 @@ private:
         case GRX_ADM_FROM_SYMMETRY_AXES:
             for (const d_node *symmetry : symmetries())
                 if (g_node *axis = symmetry->third_geometry();
-                    listed.empty() || std::ranges::count(listed, axis))
+                    mask.first.empty() || std::ranges::count(listed, axis))
                     for (g_node *image : {symmetry->end_node_1, symmetry->end_node_2})
                         offer(axis, image);
             break;

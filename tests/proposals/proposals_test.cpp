@@ -154,11 +154,14 @@ TEST_F(proposals, follow_symmetries_where_a_mask_says_so) {
     drawing.add(GRX_SYMMETRIC, {&a, &b, &axis});
     engine.add_autodimension_mask(GRX_ADG_ALL, GRX_ADG_ALL, GRX_ADD_DISTANCE, GRX_ADM_FROM_G, 1,
                                   &erased.handle);
+    engine.add_autodimension_mask(GRX_ADG_LINE, GRX_ADG_POINT, GRX_ADD_DISTANCE, GRX_ADM_FROM_SYMMETRY_AXES,
+                                  1, &erased.handle);
     engine.add_autodimension_mask(GRX_ADG_POINT, GRX_ADG_POINT, GRX_ADD_DISTANCE, GRX_ADM_SYMMETRIC_PAIRS);
     EXPECT_EQ(engine.autodimension(), GRX_AUTODIM_NOT_EVALUATED);
     drawing.erase(erased);
     engine.evaluate();
     engine.autodimension();
+    EXPECT_EQ(taken(), "AB ");
     drawing.erase(*drawing.proposals.added[0]);
     engine.evaluate();
     engine.add_autodimension_mask(GRX_ADG_LINE, GRX_ADG_POINT, GRX_ADD_DISTANCE, GRX_ADM_FROM_SYMMETRY_AXES);
