@@ -59,8 +59,9 @@ void for_each_carrier(g_node &geometry, const Operation &operation) {
             operation(*point);
 }
 
-bool moved_exactly(const listed_move &move) {
-    if (move.geometry->curve_has_dependence())
+/// A curve that is listed without a motion has been reshaped by the application, and may lie anywhere.
+bool moved_exactly(const listed_geometry &entry, const listed_move &move) {
+    if (move.geometry->curve_has_dependence() || (!entry.matrix && move.geometry->is_parametric_or_spline()))
         return true;
     const solve_geometry &shape = *move.geometry->shape;
     solve_geometry_copy asked(shape);
@@ -182,7 +183,7 @@ m_and_e_result node_graph::move_and_evaluate_core(listed_geometries listed, solv
     lacks_first_stage_ = false;
     if (apply_results(REPORT_AGAINST_OLDER) != VERDICT_SOLVED)
         return GRX_M_AND_E_FAILED;
-    return std::ranges::all_of(moves, moved_exactly) ? GRX_M_AND_E_SOLVED_EXACTLY : GRX_M_AND_E_SOLVED;
+    return std::ranges::equal(listed, moves, moved_exactly) ? GRX_M_AND_E_SOLVED_EXACTLY : GRX_M_AND_E_SOLVED;
 }
 
 /// Does nothing outside a move, and nothing more when it is repeated.

@@ -4,6 +4,7 @@
 
 #include "engine/base/evaluation_mode.h"
 #include "engine/graph/p_node.h"
+#include "engine/graph/variables/e_node.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/curves/curve_dependences.h"
@@ -124,6 +125,15 @@ bool has_defined_sources(const link_end &end) {
     }
 }
 
+/// Whether an equation says something of the geometry alone, given where it meets its curves.
+bool has_defined_terms(const e_node &equation, const g_node &geometry) {
+    return !equation.is_inequality() && std::ranges::all_of(equation.terms(), [&](const term_link *term) {
+        return in_one_rigid_group(*term->owner_node(), geometry);
+    }) && std::ranges::all_of(equation.parameter_terms(), [](const parameter_term &term) {
+        return term.parameter->status == WELL_DEF;
+    });
+}
+
 /// The freedoms that the connection at `end` takes from its node for good.
 int defined_freedoms(const link_end &end) {
     const connector &connection = *end.connection();
@@ -131,6 +141,8 @@ int defined_freedoms(const link_end &end) {
         return 0;
     if (connection.is_r_node())
         return has_defined_variable(connection) ? 1 : 0;
+    if (const e_node *equation = connection.as_e_node())
+        return has_defined_terms(*equation, *end.owner_node()) ? 1 : 0;
     if (!has_defined_sources(end))
         return 0;
     return connection.type == GRX_DEPENDENCE ? end.owner_node()->freedoms : end.dimension()->freedoms_taken;
@@ -273,6 +285,8 @@ private:
         case GRX_ANGLE:
             return ASPECT_DIRECTION;
         default:
+            if (connection.as_e_node())
+                return ASPECT_NONE;
             // A distance between two lines fixes a line as wholly as being identical does.
             const connection_aspect aspect = connection.as_d_node()->pair_class();
             return aspect == ASPECT_LINE_DISTANCE ? ASPECT_IDENTITY : aspect;
@@ -289,7 +303,7 @@ private:
 int defined_freedom_count(const node_family &family) {
     int count = 0;
     for (const g_node *member : family)
-        for (const link_list *list : {&member->links, &member->radius_links})
+        for (const link_list *list : {&member->links, &member->radius_links, &member->term_links})
             for (const link_end *end : list->enabled())
                 count += defined_freedoms(*end);
     return count;
@@ -299,7 +313,7 @@ bool aspects_covered(const g_node &geometry, const node_family &family) {
     aspect_count count;
     ptr_stack<const link_end> defining;
     for (const g_node *member : family)
-        for (const link_list *list : {&member->links, &member->radius_links})
+        for (const link_list *list : {&member->links, &member->radius_links, &member->term_links})
             for (const link_end *end : list->all()) {
                 const int taken = defined_freedoms(*end);
                 const auto says_the_same = [end](const link_end *known) {

@@ -35,7 +35,7 @@ bool is_fixed_link(const d_node &connection) {
 }
 
 bool is_handled(const d_node &connection) {
-    // not handled yet: directed distances
+    // What acts through connections of its own, and has none here, has nothing to be measured at.
     if (connection.type == GRX_NORMAL || connection.distance_direction().is_directed())
         return false;
     if (connection.has_flag(D_OFFSET_FAMILY))

@@ -1,5 +1,6 @@
 #include "tests/support/measures.h"
 #include "tests/support/sketch.h"
+#include "tests/support/track.h"
 
 #include <gtest/gtest.h>
 
@@ -226,6 +227,16 @@ TEST(move, a_floating_part_goes_with_the_moved_geometry) {
     EXPECT_EQ(drawing.move(a, motion({10.0, 0.0})), GRX_M_AND_E_SOLVED_EXACTLY);
     EXPECT_EQ(drawing.move(b, motion({0.0, 10.0})), GRX_M_AND_E_SOLVED_EXACTLY);
     EXPECT_EQ(drawing.breach_after_solve(), "");
+}
+
+TEST(move, a_reshaped_curve_may_be_moved_to_where_its_constraints_hold) {
+    sketch drawing;
+    geometry &curve = drawing.add(bezier_chain({{0.0, 0.0}, {3.0, 5.0}, {7.0, 5.0}, {10.0, 0.0}}));
+    drawing.add(GRX_COINCIDENT, {&drawing.fix(drawing.point({5.0, 5.0})), &curve});
+    const auto answer =
+        drawing.engine().move_and_evaluate(1, &curve.handle, nullptr, nullptr, nullptr, GRX_STANDARD_SOLVE);
+    EXPECT_EQ(answer, GRX_M_AND_E_SOLVED_EXACTLY);
+    EXPECT_TRUE(drawing.is_solved());
 }
 
 } // namespace

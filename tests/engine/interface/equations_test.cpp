@@ -113,6 +113,21 @@ TEST(equations, one_on_geometry_puts_a_point_on_a_parabola) {
     EXPECT_EQ(drawing.status(point), G_WELL_DEFINED);
 }
 
+TEST(equations, one_that_touches_a_line_leaves_the_point_well_defined) {
+    sketch drawing;
+    geometry &point = drawing.point({1, 0.5});
+    sketch_equation &parabola = add_function(drawing, {}, [&] {
+        const vector2 place = tried_place(drawing, point);
+        return std::optional(place.x * place.x - place.y);
+    });
+    ASSERT_TRUE(drawing.engine().add_g_to_e(nullptr, parabola.handle, point.handle));
+    drawing.add(GRX_COINCIDENT, {&point, &drawing.fix(drawing.line({5, 0}, {1, 0}))});
+    drawing.engine().evaluate();
+    EXPECT_TRUE(drawing.is_solved());
+    EXPECT_NEAR(point.position.x, 0.0, 1e-2);
+    EXPECT_EQ(drawing.status(point), G_WELL_DEFINED);
+}
+
 TEST(equations, one_on_a_parameter_slides_a_point_along_its_curve) {
     sketch drawing;
     dimension_system &engine = drawing.engine();
