@@ -13,8 +13,8 @@
 #include <algorithm>
 #include <unordered_set>
 
-// not handled yet: cuts at circles and curves, and those that take a family of parallel lines for one vertex;
-// the clusters solve such networks whole
+// not handled yet: cuts at curves, and those that take a family of parallel lines for one vertex; the
+// clusters solve such networks whole
 
 namespace sketch_solver {
 namespace {
@@ -179,15 +179,12 @@ private:
         if (!is_fit(cut[0]))
             return false;
         if (cut[1] == NO_INDEX)
-            return !is_shared(cut[0]);
+            return !keeps_direction_ || body(cut[0]).is_point() || body(cut[0]).is_circle_kind();
         if (!is_fit(cut[1]))
             return false;
         const g_node &first = body(cut[0]), &second = body(cut[1]);
         // Two that lie alike do not say how the piece is turned.
-        const bool lie_alike =
-            first.same_kind(second) && (first.is_line() ? are_parallel(*first.shape, *second.shape)
-                                                        : are_identical(*first.shape, *second.shape));
-        return !lie_alike && !(first.is_held() && second.is_held()) &&
+        return !same_frame_feature(*first.shape, *second.shape) && !(first.is_held() && second.is_held()) &&
                pair_placeable(first, second, keeps_direction_);
     }
 
@@ -220,6 +217,8 @@ private:
         if (is_shared(side.cut[which]))
             return source;
         g_node &image = *new set_member_image(source, graph_.unresolved_list);
+        for (const link_end *size : source.radius_links.enabled())
+            new image_r_node(image, *size->connection()->as_r_node(), graph_.internal_r_list);
         for (link_end *end : side.ends[which])
             end->move_to_node(image);
         return image;
@@ -239,10 +238,10 @@ private:
     }
 
     dimension_type_code joining_type(const g_node &first, const g_node &second) const {
-        if (!first.same_kind(second))
-            return GRX_DISTANCE;
-        if (first.is_line())
+        if (first.is_line() && second.is_line())
             return first.opposite_direction_label(second) ? GRX_PERPENDICULAR : GRX_ANGLE;
+        if (first.is_line() || second.is_line())
+            return GRX_DISTANCE;
         return keeps_direction_ ? GRX_DISPLACEMENT : GRX_DISTANCE;
     }
 

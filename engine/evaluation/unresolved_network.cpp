@@ -3,6 +3,7 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/r_node.h"
 #include "engine/nodes/sets/set_node.h"
+#include "engine/placement/geometry/kind_freedoms.h"
 
 #include <algorithm>
 
@@ -17,6 +18,13 @@ bool moves_freely(const g_node &geometry) {
     return (geometry.is_basic_kind() || geometry.is_kind(GRX_CIRCLE_IN_SET, GRX_SET, GRX_HUB)) &&
            geometry.p_nodes.empty() && geometry.offsets.empty() && geometry.term_links.active() == 0 &&
            geometry.status != NOT_RESOLVABLE;
+}
+
+bool has_given_radii(const g_node &geometry) {
+    for (const link_end *end : geometry.radius_links.enabled())
+        if (end->connection()->computes_value())
+            return false;
+    return geometry.free_after_radius() == kind_rigid_freedoms(geometry.kind());
 }
 
 /// It holds wherever its two ends are moved together.
@@ -47,7 +55,7 @@ unresolved_network::unresolved_network(g_node &start, piece_motion motion, visit
 int unresolved_network::index_of(g_node &body) {
     if (body.number == 0) {
         vertices.push_back(
-            {&body, body.is_held(), body.is_kind(GRX_POINT, GRX_LINE) && !body.proxy_target()});
+            {&body, body.is_held(), body.is_basic_kind() && has_given_radii(body) && !body.proxy_target()});
         body.number = vertices.count();
     }
     return body.number - 1;

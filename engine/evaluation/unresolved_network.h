@@ -21,7 +21,7 @@ struct unresolved_network {
         g_node *body;
         /// It is held, or has a tie that the edges do not show: no piece that has it inside may be moved.
         bool is_grounded;
-        /// All its edges are plain connections, whose ends an image can take.
+        /// All its edges are plain connections, whose ends an image can take, and its radii are given.
         bool can_be_imaged;
     };
 

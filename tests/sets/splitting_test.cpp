@@ -16,8 +16,11 @@ unsigned seed_count() {
     return wanted ? static_cast<unsigned>(std::atoi(wanted)) : 60;
 }
 
+/// Small sketches are cut only where that makes something constructible, large ones at every hinge.
 void draw(sketch &drawing, unsigned seed, bool anchored) {
-    draw_hinged_bodies(drawing, seed, 1 + static_cast<int>(seed % 3), anchored, seed % 2 == 0, 1e-4);
+    constexpr int pairs_of_a_large_one = 6;
+    const int pairs = seed % 8 == 0 ? pairs_of_a_large_one : 1 + static_cast<int>(seed % 3);
+    draw_hinged_bodies(drawing, seed, pairs, anchored, seed % 2 == 0, 1e-4);
 }
 
 void expect_as_one_system(sketch &split, sketch &whole, bool compares_places) {
@@ -49,7 +52,9 @@ TEST(splitting, finds_what_one_cluster_finds_and_follows_a_value) {
         expect_as_one_system(split, whole, anchored);
 
         for (sketch *drawing : {&split, &whole})
-            drawing->set_value(drawing->dimensions().back(), drawing->dimensions().back().value + 0.01);
+            for (dimension &changed : drawing->dimensions())
+                if (&changed == &drawing->dimensions().back() || changed.type == GRX_RADIUS)
+                    drawing->set_value(changed, changed.value + 0.01);
         split.engine().re_evaluate();
         expect_as_one_system(split, whole, anchored);
     }
@@ -63,7 +68,10 @@ TEST(splitting, leaves_all_in_place_when_a_value_cannot_be_met) {
         drawing.engine().evaluate();
         if (!drawing.is_solved())
             continue;
-        dimension &changed = drawing.dimensions()[drawing.dimensions().size() - 1 - seed % 12];
+        // The last ones hold the hinges.
+        std::size_t index = drawing.dimensions().size() - 1 - seed % 12;
+        index -= drawing.dimensions()[index].type == GRX_RADIUS ? 1 : 0;
+        dimension &changed = drawing.dimensions()[index];
         const double value = changed.value;
         drawing.set_value(changed, 5000.0);
         drawing.engine().re_evaluate();

@@ -16,7 +16,7 @@ struct hinge {
 
 void draw_hinged_bodies(sketch &drawing, unsigned seed, int pairs, bool anchored, bool with_curves,
                         double offset) {
-    constexpr double size = 100.0;
+    constexpr double size = 100.0, hinge_radius = 2.0;
     std::mt19937 random(seed);
     const auto add_body = [&](vector2 corner, bool is_held) {
         framework body({.seed = static_cast<unsigned>(random()),
@@ -32,7 +32,8 @@ void draw_hinged_bodies(sketch &drawing, unsigned seed, int pairs, bool anchored
         return points;
     };
     const auto tie = [&](const hinge &one, const hinge &other) {
-        drawing.distance(*one.point, *other.point, (one.solved - other.solved).length());
+        const double size = one.point->kind == GRX_CIRCLE ? hinge_radius : 0.0;
+        drawing.distance(*one.point, *other.point, (one.solved - other.solved).length() - size);
     };
     // A new point that two distances make part of a body.
     const auto attach = [&](const hinge &joint, const std::vector<hinge> &body) {
@@ -45,7 +46,10 @@ void draw_hinged_bodies(sketch &drawing, unsigned seed, int pairs, bool anchored
     };
     const auto add_hinge = [&](vector2 place, const std::vector<hinge> &one,
                                const std::vector<hinge> &other) {
-        const hinge joint{&drawing.point(place + offset * vector2{size, -size}), place};
+        const vector2 drawn = place + offset * vector2{size, -size};
+        const hinge joint{with_curves ? &drawing.circle(drawn, hinge_radius) : &drawing.point(drawn), place};
+        if (with_curves)
+            drawing.add(GRX_RADIUS, {joint.point}, hinge_radius);
         attach(joint, one);
         attach(joint, other);
     };

@@ -6,7 +6,8 @@ namespace sketch_solver::test {
 
 /// A well-defined sketch of random frameworks that floats without `anchored`. After the first they come in
 /// pairs, hinged to each other and to two earlier points, so that the sketch can be cut at every hinge. Free
-/// figures are drawn off by the share `offset` of a framework's size.
+/// figures are drawn off by the share `offset` of a framework's size. The hinges are points, or with curves
+/// circles with a radius dimension.
 void draw_hinged_bodies(sketch &drawing, unsigned seed, int pairs, bool anchored, bool with_curves,
                         double offset);
 

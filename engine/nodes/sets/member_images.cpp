@@ -13,8 +13,10 @@ void keep_radius(g_node &circle) { circle.change_kind(GRX_CIRCLE_IN_SET); }
 void merge_radius_links(g_node &image, g_node &target) {
     while (link_end *end = image.radius_links.first()) {
         r_node &radius = *end->connection()->as_r_node();
-        if (radius.computes_value() && target.find_attachment_r_node(radius.type) &&
-            attached_node_for(target, radius.type) == &static_cast<attachment_r_node &>(radius).attached)
+        if (radius.geometry == &image && !radius.computes_value())
+            radius.remove(); // the target has the original
+        else if (radius.computes_value() && target.find_attachment_r_node(radius.type) &&
+                 attached_node_for(target, radius.type) == &static_cast<attachment_r_node &>(radius).attached)
             static_cast<attachment_r_node &>(radius).erase_with_attachment();
         else
             end->move_to_radius_list(target);
@@ -89,6 +91,11 @@ void set_image_node::image_hook(g_node &target) {
 }
 
 // ---- Images of members ----
+
+image_r_node::image_r_node(g_node &image, const r_node &original, node_list &owner)
+    : r_node(nullptr, image, &owner, original.type), original_(original) {
+    begin_evaluation();
+}
 
 g_node &make_member_image(g_node &member, node_list &list) {
     g_node &image = *new set_member_image(member, list);

@@ -4,6 +4,7 @@
 // of its source through transforms of its own, is listed among the source's owned nodes, and lasts for one
 // plan.
 
+#include "engine/graph/r_node.h"
 #include "engine/nodes/sets/set_node.h"
 
 namespace sketch_solver {
@@ -51,6 +52,17 @@ public:
 };
 
 // not handled yet: spline_image_node, the image of a spline
+
+/// Gives an image the radius that `original` gives its source.
+class image_r_node final : public r_node {
+public:
+    image_r_node(g_node &image, const r_node &original, node_list &owner);
+
+    double value() const override { return original_.value(); }
+
+private:
+    const r_node &original_;
+};
 
 /// An image on `list`, the member list of a set, that keeps the size of `member` for it: from now on the
 /// radii of `member` are no freedoms.
