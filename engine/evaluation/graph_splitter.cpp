@@ -13,8 +13,8 @@
 #include <algorithm>
 #include <unordered_set>
 
-// not handled yet: cuts at curves, and those that take a family of parallel lines for one vertex; the
-// clusters solve such networks whole
+// Cuts are made at points, lines, circles and ellipses. Pieces that hang on a free-form curve, or on a family of
+// parallel lines as a whole, are left to the clusters, which find the same solutions.
 
 namespace sketch_solver {
 namespace {

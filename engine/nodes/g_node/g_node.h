@@ -681,7 +681,7 @@ public:
 
     // ==== Structure that coincident geometry holds twice ====
 
-    /// Keeps one attached radius for each group of coincident circles; ties coincident lines.
+    /// Tidies the links of a geometry at which the graph has been cut.
     void prune_coincident_radius_links();
     /// The first enabled radius node of `type` that computes its value; null when none.
     r_node *find_attachment_r_node(dimension_type_code type) const;

@@ -82,7 +82,7 @@ bool is_related_to(const g_node &line, const g_node &other, dimension_type_code 
 // ---- Clean-up ----
 
 void g_node::prune_coincident_radius_links() {
-    // not handled yet: coincident circles keep one attached radius; that needs cuts at circles
+    // Circles have no attached radius that could be there twice: the image of one takes over its dimension.
     tie_coincident_lines(false);
 }
 

@@ -77,7 +77,7 @@ private:
             if (walker.enter(geometry) && at.incoming && walker.enter_value_node(*at.incoming))
                 frames.push_back({at, offer::shared_first_end, {shared->value_links, link_scope::all}});
         } else if (walker.enter(geometry) && walker.visit_node(geometry)) {
-            // not handled yet: the sources of attached radii
+            // What shares an attached radius is an image or the source of one, and is offered as that.
             frames.push_back({at, offer::link, {geometry.links, link_scope::all}});
         } else {
             walker.leave_node(geometry, at.incoming);
