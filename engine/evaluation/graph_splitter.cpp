@@ -13,8 +13,8 @@
 #include <algorithm>
 #include <unordered_set>
 
-// Cuts are made at points, lines, circles and ellipses. Pieces that hang on a free-form curve, or on a family of
-// parallel lines as a whole, are left to the clusters, which find the same solutions.
+// Cuts are made at points, lines, circles and ellipses. Pieces that hang on a free-form curve, or on a family
+// of parallel lines as a whole, are left to the clusters, which find the same solutions.
 
 namespace sketch_solver {
 namespace {
