@@ -7,6 +7,18 @@
 
 namespace sketch_solver {
 
+/// Beside a place where the curve comes to rest, as at a doubled control point, the first derivative is the
+/// difference of nearly equal numbers, and its direction only rounding. It is really that of the second.
+static void steady_tangent(curve_values &at, double period, double tolerance) {
+    constexpr double nearest_share = 1e-10;
+    const double bend = at.second.length();
+    if (!(at.first.length() < nearest_share * period * bend))
+        return;
+    const vector2 heading = at.second / bend;
+    const double speed = dot(at.first, heading);
+    at.first = std::abs(speed) > tolerance * bend ? speed * heading : vector2{};
+}
+
 solve_parametric::solve_parametric(void *application, geometry_type_code shape_kind)
     : solve_geometry(application, shape_kind, false) {}
 
@@ -22,7 +34,9 @@ curve_values solve_parametric::evaluate(double parameter, bool current) const {
         const vector2 nowhere{frustum::missing_answer<double>(), frustum::missing_answer<double>()};
         return {nowhere, nowhere, nowhere};
     }
-    return mapped_values(cache.enabled ? cached_values(parameter) : raw_values(parameter), current);
+    curve_values at = cache.enabled ? cached_values(parameter) : raw_values(parameter);
+    steady_tangent(at, period(), tolerance);
+    return mapped_values(at, current);
 }
 
 curve_values solve_parametric::cached_values(double parameter) const {
