@@ -1,5 +1,6 @@
 #include "engine/nodes/shapes/solve_geometry.h"
 
+#include <cmath>
 #include <utility>
 
 namespace sketch_solver {
@@ -17,6 +18,16 @@ transform rotation_of(const transform &motion) {
     rotation.cosine = motion.cosine;
     rotation.sine = motion.sine;
     return rotation;
+}
+
+/// Hundreds of small turns, as an iteration makes them, would add up their rounding to a change of size.
+void keep_rotation_unit(transform &motion) {
+    constexpr double last_places = 0.2 * epsilon;
+    const double excess = motion.cosine * motion.cosine + motion.sine * motion.sine - 1.0;
+    if (std::abs(excess) > last_places) {
+        motion.cosine -= 0.5 * excess * motion.cosine;
+        motion.sine -= 0.5 * excess * motion.sine;
+    }
 }
 
 bool is_re_solve() { return current_mode_record().from_saved_solution; }
@@ -60,7 +71,10 @@ void solve_geometry::move(bool record, Change change) {
 }
 
 void solve_geometry::transform_by_current(const transform &motion, bool record) {
-    move(record, [motion](transform &moved) { moved = motion * moved; });
+    move(record, [motion](transform &moved) {
+        moved = motion * moved;
+        keep_rotation_unit(moved);
+    });
 }
 
 void solve_geometry::apply_transform(const transform &motion, bool record) {

@@ -219,6 +219,14 @@ TEST_F(shapes, an_ellipse_has_consistent_points_derivatives_and_angles) {
     }
 }
 
+TEST_F(shapes, many_small_turns_change_no_lengths) {
+    solve_ellipse ellipse({3e6, 4e6}, {1.0, 0.0}, 2.0, 1.0);
+    for (int turn = 0; turn < 10'000; ++turn)
+        ellipse.rotate_current_about({1e6, -2e6}, std::sin(0.0007 * turn), std::cos(0.0007 * turn));
+    const transform motion = ellipse.current_transform();
+    EXPECT_NEAR((vector2{motion.cosine, motion.sine}).length(), 1.0, 5e-16);
+}
+
 TEST_F(shapes, a_scalar_goes_through_the_stages_like_a_radius) {
     solve_scalar scalar(nullptr, true);
     scalar.set_base(5.0);
