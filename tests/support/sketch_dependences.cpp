@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace sketch_solver::test {
 namespace {
@@ -127,6 +128,17 @@ bool hold_fixed_help(dimension &added, dimension_system &engine) {
     });
 }
 
+bool tells_its_place(const help_point &help) {
+    const figure &ellipse = *help.on;
+    if (ellipse.kind != GRX_ELLIPSE)
+        return true;
+    const double thin = std::min(ellipse.radius, ellipse.minor_radius);
+    const double thick = std::max(ellipse.radius, ellipse.minor_radius);
+    const double speed = held_place(help).first.length();
+    const double lost_angle = 4.0 * std::numeric_limits<double>::epsilon() * help.point.length() / thin;
+    return lost_angle * std::max(speed, thin * thick / (speed * speed)) < 1e-6;
+}
+
 vector2 place_of(const help_point &help) { return held_place(help).point; }
 
 bool has_foot_on_its_ends(const dimension &measured) {
@@ -143,14 +155,14 @@ double miss_at(const help_point &help, const figure &other) {
 double fixed_help_violation(const dimension &measured) {
     double missed = 0.0;
     for (const help_point &help : measured.help) {
-        if (!help.fixed || !has_foot_on_its_ends(measured))
+        if (!help.fixed || !has_foot_on_its_ends(measured) || !tells_its_place(help))
             continue;
         const track_point here = held_place(help);
         const geometry &other = *measured.ends[measured.ends[0] == help.on ? 1 : 0];
         if (!is_curve(other)) {
             missed = std::max(missed, miss_at(help, other));
         } else if (const auto there = std::ranges::find(measured.help, &other, &help_point::on);
-                   there != measured.help.end()) {
+                   there != measured.help.end() && tells_its_place(*there)) {
             missed = std::max({missed, std::abs(dot(held_place(*there).point - here.point, here.tangent())),
                                std::abs(cross(held_place(*there).tangent(), here.tangent()))});
         }

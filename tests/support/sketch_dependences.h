@@ -19,6 +19,8 @@ bool has_foot_on_its_ends(const dimension &measured);
 /// By how much `other` misses having its foot on a curve, or touching it, at the place of `help`. Another
 /// curve is not measured.
 double miss_at(const help_point &help, const figure &other);
+/// Rounding a help point leaves its place on a flat ellipse open, or the tangent there.
+bool tells_its_place(const help_point &help);
 /// The place of a help point on its curve.
 vector2 place_of(const help_point &help);
 

@@ -58,17 +58,14 @@ d_node *add_equal_parameter(dimension &described, dimension_system &engine) {
 
 double equal_parameter_miss(const dimension &equality) {
     const geometry *curve = equality.ends[0];
-    // The help points do not tell the places along a needle apart.
-    const double thin = std::min(std::abs(curve->radius), std::abs(curve->minor_radius));
-    const double thick = std::max(std::abs(curve->radius), std::abs(curve->minor_radius));
-    if (curve->kind == GRX_ELLIPSE && thin < 1e-6 * thick)
-        return 0.0;
     double missed = 0.0;
     std::vector<vector2> places;
     for (const dimension *meeting : equality.meeting) {
         const auto help = std::ranges::find(meeting->help, curve, &help_point::on);
         if (help == meeting->help.end())
             return NAN;
+        if (!tells_its_place(*help))
+            return 0.0;
         places.push_back(place_of(*help));
         if (has_foot_on_its_ends(*meeting))
             missed = std::max(missed, miss_at(*help, *meeting->ends[meeting->ends[0] == curve ? 1 : 0]));

@@ -31,11 +31,10 @@ track offset_track(const figure &offset) {
     track path = track_of(base_of(offset));
     // It keeps the derivatives of its base. Only their direction is asked for, and that is the same but for
     // its sense, which must not jump where an offset deeper than the curvature doubles back.
-    path.at = [on_base = path.at, distance = distance_from_base(offset), end = path.upper](double t) {
+    path.at = [on_base = path.at, distance = distance_from_base(offset)](double t) {
         track_point at = on_base(t);
-        const vector2 heading = at.first != vector2{} ? at.first : t < end ? at.second : -at.second;
-        if (heading != vector2{})
-            at.point += distance * (heading / heading.length()).perpendicular();
+        if (at.first != vector2{} || at.second != vector2{})
+            at.point += distance * at.tangent().perpendicular();
         return at;
     };
     return path;

@@ -29,7 +29,8 @@ double basis_function(const std::vector<double> &knots, int span, int i, int deg
 
 /// One piece of a spline as a quotient of polynomials, which are quick enough for dense sampling.
 struct spline_piece {
-    spline_piece(const figure &spline, int span) : start(spline.knots[span]) {
+    spline_piece(const figure &spline, int span)
+        : start(spline.knots[span]), middle(0.5 * (start + spline.knots[span + 1])) {
         double factorial = 1.0;
         for (int order = 0; order <= spline.degree; factorial *= ++order) {
             auto &[place, weight] = coefficients.emplace_back();
@@ -54,10 +55,10 @@ struct spline_piece {
         }
         const double share = 1.0 / weight;
         const vector2 point = share * sum.point, first = share * (sum.first - slope * point);
-        return {point, first, share * (sum.second - 2.0 * slope * first - bend * point)};
+        return {point, first, share * (sum.second - 2.0 * slope * first - bend * point), t > middle};
     }
 
-    double start;
+    double start, middle;
     std::vector<std::pair<vector2, double>> coefficients;
 };
 

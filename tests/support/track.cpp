@@ -136,7 +136,7 @@ track_point bezier_piece(const figure &chain, int piece, double u) {
     const vector2 a = interpolate(control(0), control(1), u), b = interpolate(control(1), control(2), u),
                   c = interpolate(control(2), control(3), u);
     const vector2 from = interpolate(a, b, u), to = interpolate(b, c, u);
-    return {interpolate(from, to, u), 3.0 * (to - from), 6.0 * (c - 2.0 * b + a)};
+    return {interpolate(from, to, u), 3.0 * (to - from), 6.0 * (c - 2.0 * b + a), u > 0.5};
 }
 
 std::vector<double> zeros_along(const track &curve, const std::function<double(const track_point &)> &f) {

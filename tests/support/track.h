@@ -13,8 +13,14 @@ struct track_point {
     vector2 point;
     vector2 first;
     vector2 second;
+    /// In the second half of its piece.
+    bool is_late = false;
 
-    vector2 tangent() const { return unit_vector(first); }
+    /// Also where a piece starts or ends without speed.
+    vector2 tangent() const {
+        const bool has_speed = first.length_squared() > 1e-18 * second.length_squared();
+        return unit_vector(has_speed ? first : is_late ? -second : second);
+    }
 };
 
 /// A curved figure as a function of one parameter. It refers to the figure, which must outlive it.
