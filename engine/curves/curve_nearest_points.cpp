@@ -8,6 +8,7 @@
 #include "engine/placement/geometry/kind_freedoms.h"
 
 #include <algorithm>
+#include <array>
 
 namespace sketch_solver {
 
@@ -20,13 +21,56 @@ param_result search_from(double start, curve_functor &&functor) {
     return result;
 }
 
-param_result search_from(double first_start, double second_start, pair_functor &&functor) {
+param_result search_from(double first_start, double second_start, pair_functor &functor) {
     param_result result = root_finder_2d(functor).solve(first_start, second_start);
     if (!result.found() && result.status != root_status::at_limit) {
         result.first.value = first_start;
         result.second.value = second_start;
     }
     return result;
+}
+
+double way_along(const searched_parameter &end, double start) {
+    return (end.curve->evaluate(end.value).point - end.curve->evaluate(start).point).length();
+}
+
+/// The corners at the ends of the stretch on which `start` lies.
+small_array<parameter_bound, 2> corners_beside(double start, const parameter_domain &domain) {
+    small_array<parameter_bound, 2> corners;
+    if (const std::optional<parameter_segment> stretch = domain.locate(start))
+        for (const parameter_bound &end : {stretch->lower, stretch->upper})
+            if (end.is_corner())
+                corners.push_back(end);
+    return corners;
+}
+
+// Beside an acute corner the tangent has turned so far that Newton's method makes for the next root, though
+// the corner is the solution at hand.
+
+param_result or_corner_at_hand(param_result found, std::array<double, 2> start, pair_functor &functor) {
+    const auto way_to = [start](const param_result &result) {
+        return way_along(result.first, start[FIRST_CURVE]) + way_along(result.second, start[SECOND_CURVE]);
+    };
+    double nearest = found.found() ? way_to(found) : 0.0;
+    for (const pair_side side : {FIRST_CURVE, SECOND_CURVE})
+        for (const parameter_bound &corner : corners_beside(start[side], functor.domain(side))) {
+            const pair_side other = opposite(side);
+            const std::optional<double> partner = functor.accepts_bound(side, corner, start[other]);
+            if (!partner)
+                continue;
+            std::array<searched_parameter, 2> ends{searched_parameter{functor.curve(FIRST_CURVE)},
+                                                   searched_parameter{functor.curve(SECOND_CURVE)}};
+            ends[side].value = corner.value;
+            ends[side].corner = corner;
+            ends[other].value = *partner;
+            ends[other].corner = functor.domain(other).corner_at(*partner);
+            const param_result there{root_status::on_break, ends[FIRST_CURVE], ends[SECOND_CURVE]};
+            if (const double way = way_to(there); way < nearest) {
+                found = there;
+                nearest = way;
+            }
+        }
+    return found;
 }
 
 /// Puts the handle of a point, line or circle where the normal of the curve at `at` meets it.
@@ -91,11 +135,11 @@ param_result curve_line_tangent_point(vector2 direction, double start, const sol
 }
 
 param_result curve_pair_nearest(const solve_geometry &first, const solve_geometry &second, double first_start,
-                                double second_start) {
+                                double second_start, curve_relation relation) {
     const pair_side normal_of = has_angle_parameter(first) ? SECOND_CURVE : FIRST_CURVE;
-    param_result result =
-        search_from(first_start, second_start,
-                    curve_pair_relation_functor(first, second, curve_relation::nearest, normal_of));
+    curve_pair_relation_functor functor(first, second, relation, normal_of);
+    param_result result = or_corner_at_hand(search_from(first_start, second_start, functor),
+                                            {first_start, second_start}, functor);
     if (result.status != root_status::at_limit)
         return result;
     if (result.first.stopped_at != END_NONE)
@@ -109,8 +153,8 @@ param_result curve_pair_nearest(const solve_geometry &first, const solve_geometr
 
 param_result curve_pair_normal(const solve_geometry &first, const solve_geometry &second, double first_start,
                                double second_start) {
-    return search_from(first_start, second_start,
-                       curve_pair_relation_functor(first, second, curve_relation::normal, SECOND_CURVE));
+    curve_pair_relation_functor functor(first, second, curve_relation::normal, SECOND_CURVE);
+    return search_from(first_start, second_start, functor);
 }
 
 param_result curve_nearest_points(const solve_geometry &curve, curve_handle &on_curve,
@@ -133,6 +177,17 @@ param_result curve_nearest_points(const solve_geometry &curve, curve_handle &on_
     on_curve.set_parameter(result.first.value);
     if (other.folded_kind() != GRX_ELLIPSE)
         face_curve(curve.evaluate(result.first.value), other, on_other);
+    return result;
+}
+
+param_result curve_touching_points(const solve_geometry &curve, curve_handle &on_curve,
+                                   const solve_geometry &other, curve_handle &on_other) {
+    if (other.folded_kind() != GRX_ELLIPSE)
+        return curve_nearest_points(curve, on_curve, other, on_other);
+    const param_result result = curve_pair_nearest(curve, other, on_curve.parameter(), on_other.parameter(),
+                                                   curve_relation::touching);
+    on_curve.set_parameter(result.first.value);
+    on_other.set_parameter(result.second.value);
     return result;
 }
 

@@ -18,7 +18,7 @@ param_result curve_line_tangent_point(vector2 direction, double start, const sol
 /// A common normal of two curves. Where it would lie beyond an end of one, the search fails with that end and
 /// its foot on the other curve.
 param_result curve_pair_nearest(const solve_geometry &first, const solve_geometry &second, double first_start,
-                                double second_start);
+                                double second_start, curve_relation relation = curve_relation::nearest);
 
 /// Where the normal of `second` touches `first`.
 param_result curve_pair_normal(const solve_geometry &first, const solve_geometry &second, double first_start,
@@ -28,6 +28,10 @@ param_result curve_pair_normal(const solve_geometry &first, const solve_geometry
 /// point, line, circle or curve. A circle is met on the side on which its handle lies.
 param_result curve_nearest_points(const solve_geometry &curve, curve_handle &on_curve,
                                   const solve_geometry &other, curve_handle &on_other);
+
+/// The same for tangencies. Drawn a little into the other curve, a corner is still what touches it.
+param_result curve_touching_points(const solve_geometry &curve, curve_handle &on_curve,
+                                   const solve_geometry &other, curve_handle &on_other);
 
 /// The same for NORMAL dimensions: to where the normal of the one touches the other. A held handle stays.
 param_result curve_nearest_points_alt(const solve_geometry &curve, curve_handle &on_curve,

@@ -50,7 +50,7 @@ pair_function_value curve_pair_relation_functor::pair_value_at(const curve_frame
     else
         result.by_second.x += dot(apart, second.tangent_rate);
 
-    const auto product = relation_ == curve_relation::nearest ? cross : dot;
+    const auto product = relation_ == curve_relation::normal ? dot : cross;
     result.value.y = product(first.tangent, second.tangent);
     result.by_first.y = product(first.tangent_rate, second.tangent);
     result.by_second.y = product(first.tangent, second.tangent_rate);
@@ -65,14 +65,19 @@ curve_pair_relation_functor::accepts_bound(pair_side side, const parameter_bound
     if (!foot.found())
         return std::nullopt;
 
-    // A corner that lies on the other curve is in the wedge whatever its direction, but may pierce it.
     const curve_frame there = curve_frame_at(other_curve, foot.first.value);
-    const bool at_corner =
-        foot.first.corner || (there.point - both_sides.point()).length() >= linear_resolution()
-            ? both_sides.point_at_corner(there.point)
-            : both_sides.direction_inside(relation_ == curve_relation::nearest ? there.tangent
-                                                                               : there.normal());
-    return at_corner ? std::optional(foot.first.value) : std::nullopt;
+    return is_at_corner(both_sides, there, foot.first.corner.has_value()) ? std::optional(foot.first.value)
+                                                                          : std::nullopt;
+}
+
+/// A corner that lies on the other curve is in the wedge whatever its direction, but may pierce it.
+bool curve_pair_relation_functor::is_at_corner(const curve_ref &corner, const curve_frame &foot,
+                                               bool foot_is_corner) const {
+    const bool by_direction =
+        relation_ == curve_relation::touching || (foot.point - corner.point()).length() < linear_resolution();
+    if (foot_is_corner || !by_direction)
+        return corner.point_at_corner(foot.point);
+    return corner.direction_inside(relation_ == curve_relation::normal ? foot.normal() : foot.tangent);
 }
 
 } // namespace sketch_solver

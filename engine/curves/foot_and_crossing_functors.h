@@ -51,8 +51,9 @@ private:
 
 /// How the tangents of two curves stand to each other where the normal of the one meets the other.
 enum class curve_relation {
-    nearest, ///< parallel: the normal is a common one
-    normal,  ///< at a right angle: the normal of the one touches the other
+    nearest,  ///< parallel: the normal is a common one
+    touching, ///< the same, where a corner that pierces the other curve counts as well
+    normal,   ///< at a right angle: the normal of the one touches the other
 };
 
 class curve_pair_relation_functor final : public curve_pair_functor {
@@ -68,6 +69,8 @@ private:
     bool holds(vector2 value, tolerances within) const override {
         return std::abs(value.x) < within.length && std::abs(value.y) < within.angle;
     }
+
+    bool is_at_corner(const curve_ref &corner, const curve_frame &foot, bool foot_is_corner) const;
 
     curve_relation relation_;
     pair_side normal_of_;

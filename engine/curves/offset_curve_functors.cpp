@@ -26,13 +26,15 @@ bool is_on_corner_arc(vector2 place, const curve_ref &corner, double offset) {
 
 bool offset_point_functor::accepts_bound(const parameter_bound &corner) {
     const curve_ref both_sides(corner, curve());
+    std::optional<vector2> nearest;
     for (const vector2 place : points_around(both_sides.point(), std::abs(offset_))) {
-        const bool is_nearer =
-            !corner_solution_ || (place - present_).length() < (*corner_solution_ - present_).length();
+        const bool is_nearer = !nearest || (place - present_).length() < (*nearest - present_).length();
         if (is_nearer && is_on_corner_arc(place, both_sides, offset_))
-            corner_solution_ = place;
+            nearest = place;
     }
-    return corner_solution_.has_value();
+    if (nearest)
+        corner_solution_ = nearest;
+    return nearest.has_value();
 }
 
 vector2 offset_point_functor::solution_at(double t) const {
@@ -75,14 +77,16 @@ bool tangent_line_distance_functor::accepts_bound(const parameter_bound &corner)
         const vector2 across = -sine * unit_vector(to_corner).perpendicular();
         directions = {across + along, across - along};
     }
+    std::optional<vector2> nearest;
     for (const vector2 direction : directions) {
-        const bool is_nearer =
-            !corner_direction_ || dot(direction, present_) > dot(*corner_direction_, present_);
+        const bool is_nearer = !nearest || dot(direction, present_) > dot(*nearest, present_);
         if (is_nearer && dot(direction, both_sides.direction()) >= 0.0 &&
             both_sides.direction_inside(direction))
-            corner_direction_ = direction;
+            nearest = direction;
     }
-    return corner_direction_.has_value();
+    if (nearest)
+        corner_direction_ = nearest;
+    return nearest.has_value();
 }
 
 vector2 tangent_line_distance_functor::direction_at(double t) const {

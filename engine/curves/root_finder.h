@@ -7,7 +7,8 @@
 namespace sketch_solver {
 
 /// Finds a zero of a function of one curve parameter by a safeguarded Newton iteration: the one into whose
-/// basin the start falls. It follows the curve over breaks and seams, and stops at its ends.
+/// basin the start falls, or a corner on the same stretch that is nearer. It follows the curve over breaks
+/// and seams, and stops at its ends.
 class root_finder {
 public:
     /// The functor must outlive the finder.
@@ -28,6 +29,7 @@ private:
     bool after_step();
     bool stop(root_status status);
     bool stop_on_break(const parameter_bound &bound);
+    void prefer_corner_at_hand(double start);
     void polish();
 
     curve_functor &functor_;

@@ -52,7 +52,9 @@ bool is_normal(const dimension_value_access *access) { return access && access->
 
 param_result search_from(point_pair start, const solve_geometry &curve, const solve_geometry &other,
                          const dimension_value_access *access) {
-    const auto search = is_normal(access) ? curve_nearest_points_alt : curve_nearest_points;
+    const auto search = is_normal(access)                       ? curve_nearest_points_alt
+                        : access && access->type == GRX_TANGENT ? curve_touching_points
+                                                                : curve_nearest_points;
     return search(curve, start.on_first, other, start.on_second);
 }
 
