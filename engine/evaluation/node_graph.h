@@ -318,7 +318,6 @@ private:
     std::vector<d_node *> spline_parts();
     void record_spline_statuses();
     void send_splines();
-    void forget_earlier_splines();
 
     // Stages (node_graph_stages.cpp)
 
@@ -370,6 +369,8 @@ private:
 
     void undo_to_initial();
     void undo_to_previous();
+    /// Of what is not kept in the transforms.
+    void forget_earlier_solutions();
 
     // Planning (node_graph_levels.cpp). Both answer false after an abort.
 

@@ -92,15 +92,13 @@ void node_graph::abandon_evaluation() {
     reset_state(RESET_DROP_CHIRALITY_REQUESTS | RESET_FORCE);
     // The application has heard of no motion, so there must be none to undo.
     reset_transforms();
-    forget_earlier_splines();
+    forget_earlier_solutions();
     clear_evaluation_mode();
     regenerate_dependent_curves();
     pending_report_ = REPORT_NOTHING;
     for_each_geometry([](g_node &geometry) {
         set_solve_state(geometry, UNKNOWN);
         geometry.public_status = geometry.g_status();
-        if (pattern_node *pattern = geometry.as_pattern())
-            pattern->forget_earlier_steps();
     });
     for_each_application_connection([](connector &connection) {
         connection.set_state(UNKNOWN);

@@ -8,7 +8,6 @@
 #include "engine/graph/r_node.h"
 #include "engine/graph/variables/e_node.h"
 #include "engine/nodes/groups/owner_group_node.h"
-#include "engine/nodes/patterns/pattern_node.h"
 #include "engine/nodes/sets/set_node.h"
 #include "engine/placement/geometry/geometry_tests.h"
 
@@ -369,17 +368,15 @@ bool node_graph::refuse_unusable_input() {
 void node_graph::refuse_to_solve() {
     reset_state(RESET_FORCE);
     reset_transforms();
-    forget_earlier_splines();
+    for_each_geometry([](g_node &geometry) { geometry.reset_solution(); });
+    forget_earlier_solutions();
     clear_evaluation_mode();
     set_saved_mode(MODE_UNMOVED);
     regenerate_dependent_curves();
 
     for_each_geometry([](g_node &geometry) {
-        geometry.reset_solution();
         set_solve_state(geometry, is_usable(geometry) ? NOT_CHANGED : NOT_CONSISTENT_UNKNOWN);
         geometry.record_status(geometry.g_status());
-        if (pattern_node *pattern = geometry.as_pattern())
-            pattern->forget_earlier_steps();
     });
     for_each_application_connection([](connector &connection) {
         connection.connector::begin_evaluation();

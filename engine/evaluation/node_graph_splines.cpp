@@ -50,11 +50,4 @@ void node_graph::send_splines() {
     }
 }
 
-void node_graph::forget_earlier_splines() {
-    for_each_geometry([](g_node &geometry) {
-        if (spline_g_node *spline = geometry.as_spline())
-            spline->forget_earlier_shapes();
-    });
-}
-
 } // namespace sketch_solver

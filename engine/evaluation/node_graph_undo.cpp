@@ -1,20 +1,11 @@
 #include "engine/evaluation/node_graph.h"
 
 #include "engine/graph/d_node.h"
-#include "engine/graph/variables/e_node.h"
+#include "engine/graph/variables/v_node.h"
+#include "engine/nodes/curves/spline_g_node.h"
+#include "engine/nodes/patterns/pattern_node.h"
 
 namespace sketch_solver {
-namespace {
-
-/// A variable may have been measured from another side, or from an older drawing, when its equation was
-/// solved then.
-void forget_broken_equations(const node_list &equations) {
-    for (e_node *equation : equations.members<e_node>())
-        if (equation->public_status == D_SOLVED && !equation->check_satisfied())
-            equation->public_status = D_UNKNOWN;
-}
-
-} // namespace
 
 void node_graph::undo_partition(undo_mode mode) {
     reports_undo_ = true;
@@ -23,7 +14,6 @@ void node_graph::undo_partition(undo_mode mode) {
         undo_to_initial();
     else if (state_ == STATE_EVALUATED || state_ == STATE_UNDONE)
         undo_to_previous();
-    forget_broken_equations(application_e_list);
     if (has_motion_to_report())
         regenerate_dependent_curves();
 }
@@ -58,6 +48,17 @@ void node_graph::undo_to_previous() {
 
     lacks_first_stage_ = true;
     state_ = state_ == STATE_UNDONE ? STATE_EVALUATED : STATE_UNDONE;
+}
+
+void node_graph::forget_earlier_solutions() {
+    for_each_geometry([](g_node &geometry) {
+        if (spline_g_node *spline = geometry.as_spline())
+            spline->forget_earlier_shapes();
+        else if (pattern_node *pattern = geometry.as_pattern())
+            pattern->forget_earlier_steps();
+        else if (v_node *variable = geometry.as_v_node())
+            variable->forget_solution();
+    });
 }
 
 } // namespace sketch_solver

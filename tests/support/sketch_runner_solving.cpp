@@ -13,6 +13,7 @@
 #include <cmath>
 #include <limits>
 #include <ostream>
+#include <set>
 #include <utility>
 
 namespace sketch_solver::test {
@@ -32,17 +33,60 @@ motion_matrix take_motion(statement &next, vector2 centre) {
     return motion(shift, next.has_more() ? next.number() * degree : 0.0, centre);
 }
 
+/// All that hangs on something over-defined, through whatever is not held.
+std::set<const sketch_object *> tied_to_surplus(sketch &drawing) {
+    std::set<const sketch_object *> reached;
+    std::vector<std::vector<const sketch_object *>> ties;
+    for (const dimension &d : drawing.dimensions()) {
+        if (d.erased)
+            continue;
+        if (drawing.status(d) == D_OVER_DEFINED)
+            reached.insert(&d);
+        std::vector<const sketch_object *> &tie = ties.emplace_back();
+        tie = {&d, drawing.variable_of(d), d.height, d.direction_line, d.meeting[0], d.meeting[1]};
+        tie.insert(tie.end(), d.ends.begin(), d.ends.end());
+    }
+    for (const sketch_equation &e : drawing.equations()) {
+        if (e.erased)
+            continue;
+        if (drawing.status(e) == D_OVER_DEFINED)
+            reached.insert(&e);
+        std::vector<const sketch_object *> &tie = ties.emplace_back();
+        tie.push_back(&e);
+        for (const summand &term : e.terms)
+            tie.insert(tie.end(), term.variables.begin(), term.variables.end());
+    }
+    std::set<const sketch_object *> held{nullptr};
+    for (const geometry &g : drawing.geometries()) {
+        if (const g_status_code status = drawing.status(g); status == G_FIXED || status == G_FROZEN)
+            held.insert(&g);
+        ties.push_back({&g, g.set, g.parent, g.defining});
+        ties.back().insert(ties.back().end(), g.recipe.points.begin(), g.recipe.points.end());
+    }
+
+    const auto is_reached = [&](const sketch_object *object) {
+        return !held.contains(object) && reached.contains(object);
+    };
+    for (std::size_t known = 0; known != reached.size();) {
+        known = reached.size();
+        for (const std::vector<const sketch_object *> &tie : ties)
+            if (std::ranges::any_of(tie, is_reached))
+                reached.insert(tie.begin(), tie.end());
+    }
+    return reached;
+}
+
 /// What is frozen, has failed or hangs on a failure is left where it is drawn. But position, direction and
 /// radius may be solved apart: an impossible radius, or an over-defined direction or radius, leaves the
 /// others to be solved.
 void expect_failures_unmoved(sketch &drawing, const std::vector<figure> &drawn) {
-    const bool has_surplus = std::ranges::any_of(
-        drawing.dimensions(), [&](const dimension &d) { return drawing.status(d) == D_OVER_DEFINED; });
+    const std::set<const sketch_object *> beside_surplus = tied_to_surplus(drawing);
     auto before = drawn.begin();
     for (const geometry &g : drawing.geometries()) {
         const g_status_code status = drawing.status(g);
         const bool has_failed = status >= G_NOT_CONSISTENT && status <= G_NOT_CONSISTENT_UNKNOWN;
-        const bool must_stay = (status == G_FROZEN && !g.set) || (status == G_NOT_CHANGED && !has_surplus) ||
+        const bool must_stay = (status == G_FROZEN && !g.set) ||
+                               (status == G_NOT_CHANGED && !beside_surplus.contains(&g)) ||
                                (has_failed && (g.kind == GRX_POINT || g.kind == GRX_LINE));
         // The distance from a parent that is an offset itself changes with that one's.
         const bool counts_from_offset = g.parent && g.parent->parent;

@@ -28,6 +28,7 @@ v_node::v_node(void *application, node_list &owner, connector &tied)
     tied.value_end = dimension_link_ = new link_end(&tied, term_links);
     tied.access->read_variable(&scalar());
     read_start_value();
+    known_value_.replace(scalar().value(false));
 }
 
 void v_node::remove() {
@@ -80,7 +81,26 @@ void v_node::add_to_bounding_box(bounding_box &box) const {
     box.extend(vector2{-extent, -extent});
 }
 
-void v_node::refresh_identity_group(hand_over /*occasion*/) {
+void v_node::forget_solution() {
+    scalar().set_base(known_value_.now());
+    known_value_.forget_earlier();
+}
+
+void v_node::invert_current_transform() {
+    scalar().invert_delta();
+    known_value_.undo(hand_over::undo_to_initial);
+    set_value(known_value_.now());
+}
+
+void v_node::exchange_transforms() {
+    scalar().exchange_deltas();
+    known_value_.undo(hand_over::undo_to_previous);
+    set_value(known_value_.now());
+}
+
+void v_node::refresh_identity_group(hand_over occasion) {
+    if (!is_undo(occasion))
+        known_value_.tell(occasion, value());
     if (!current_is_identity())
         scalar().hand_back();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/base/told_number.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/shapes/solve_scalar.h"
 
@@ -60,12 +61,14 @@ public:
     void reset_current_transform(bool to_raw_values) override { scalar().settle_delta(to_raw_values); }
     void reset_saved_transforms_and_level(solve_stage stage) override;
     void store_inverse_transform() override { scalar().store_inverse_delta(); }
-    void invert_current_transform() override { scalar().invert_delta(); }
-    void exchange_transforms() override { scalar().exchange_deltas(); }
+    void invert_current_transform() override;
+    void exchange_transforms() override;
     void set_shape_flag(bool starts_fresh) override { shape->set_keep_flag(starts_fresh); }
     void add_to_bounding_box(bounding_box &box) const override;
     bool nudge(cyclic_counter &counter, double scale) override;
     void refresh_identity_group(hand_over occasion) override;
+    /// The application has heard of none, so the value is what it was, and there is no undo.
+    void forget_solution();
     void refresh_shape() override { scalar().take_current_value(); }
     bool size_unchanged() override { return shape->radii_unchanged(); }
 
@@ -90,6 +93,9 @@ private:
     std::optional<double> measured_value() const;
     void read_start_value();
 
+    /// A tied variable starts anew at what its geometry measures, which may lie on another side by now. So no
+    /// way back through its changes leads to what it was.
+    told_number known_value_;
     link_end *dimension_link_ = nullptr;
     bool has_started_ = false;
 };

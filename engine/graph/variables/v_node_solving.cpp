@@ -107,8 +107,10 @@ std::optional<double> v_node::measured_value() const {
 }
 
 void v_node::read_start_value() {
-    if (!dimension())
-        return scalar().set_base(0.0);
+    if (!dimension()) {
+        scalar().set_base(0.0);
+        return known_value_.replace(scalar().value(false));
+    }
     if (is_dimension_variable())
         scalar().read_start_sign();
     // The sides of the dimension are those of an earlier drawing.
@@ -124,6 +126,7 @@ void v_node::measure_start_value() {
 
 void v_node::reset_solution() {
     g_node::reset_solution();
+    known_value_.begin_plan();
     if (dimension_link_)
         dimension_link_->enable_link();
     read_start_value();

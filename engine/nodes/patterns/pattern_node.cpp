@@ -88,25 +88,19 @@ std::vector<g_node *> pattern_node::enquire_dependants() {
 void pattern_node::reset() {
     // The pattern whose step it has followed may be erased from here on.
     pattern_shape().set_reference_geometry(nullptr);
-    pattern_shape().set_raw_step(known_step_);
+    pattern_shape().set_raw_step(known_step());
     g_node::reset();
 }
 
 void pattern_node::refresh_identity_group(hand_over occasion) {
-    if (!earlier_steps_)
-        earlier_steps_.emplace(known_step_);
-    if (is_undone_to_initial_ && !is_undo(occasion)) {
-        // The solution that was undone is still the one before this.
-        known_step_ = *earlier_steps_->exchange(hand_over::undo_to_initial, known_step_);
-        occasion = hand_over::further_solution;
-    }
-    is_undone_to_initial_ = occasion == hand_over::undo_to_initial && !is_undone_to_initial_;
-    known_step_ = earlier_steps_->exchange(occasion, known_step_)
-                      .value_or(shape->pattern_value() * shape->pattern_orientation());
+    if (is_undo(occasion))
+        known_step_.undo(occasion);
+    else
+        known_step_.tell(occasion, shape->pattern_value() * shape->pattern_orientation());
 }
 
 void pattern_node::prepare_evaluation() {
-    is_undone_to_initial_ = false;
+    known_step_.begin_plan();
     start_from_defining_node();
     solve_pattern();
 }

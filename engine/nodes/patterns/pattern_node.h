@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/base/undo_memory.h"
+#include "engine/base/told_number.h"
 #include "engine/graph/patterned_d_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/shapes/pattern_geometry.h"
@@ -29,11 +29,10 @@ public:
     /// The step is no unknown.
     virtual bool pattern_determined() const { return collapsed || pattern_shape().has_reference_geometry(); }
 
-    /// By how much the instances of the application follow each other, against the clock in a ring. An undo
-    /// brings it back, whereas the shape only knows the way back to where its plan has started.
-    double known_step() const { return known_step_; }
+    /// By how much the instances of the application follow each other, against the clock in a ring.
+    double known_step() const { return known_step_.now(); }
     /// The application has heard of no motion, so there is none to undo.
-    void forget_earlier_steps() { earlier_steps_.reset(); }
+    void forget_earlier_steps() { known_step_.forget_earlier(); }
 
     /// Whether it has the direction or the centre of its defining geometry now.
     bool agrees_with_defining_node() const;
@@ -71,9 +70,7 @@ protected:
     virtual double find_step() = 0;
 
 private:
-    double known_step_ = 0.0;
-    std::optional<undo_memory<double>> earlier_steps_;
-    bool is_undone_to_initial_ = false; ///< and the plan still stands
+    told_number known_step_;
 };
 
 class linear_pattern_node final : public pattern_node {
