@@ -38,6 +38,8 @@ HRESULT QEBQZPCurve::_TakeShape(const std::function<std::unique_ptr<QEBPCurve>()
 
 void QEBQZPCurve::Erase() {
     _TakeHostCurve(nullptr);
+    // A bounded curve that outlives it has lost its shape.
+    MarkForRebuild();
     QEBQZCurve::Erase();
 }
 

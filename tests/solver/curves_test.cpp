@@ -266,6 +266,20 @@ TEST_F(solved_curves, lines_and_circles_are_made_tangent_to_every_class) {
     }
 }
 
+TEST_F(solved_curves, no_class_counts_as_solved_when_its_shape_is_erased) {
+    for (int kind = 0; kind < number_of_bounded_species; ++kind) {
+        const QEBQZCurveBdH curve = draw(species(kind));
+        SCOPED_TRACE(name_of(curve));
+        const QEBQZConstraintH limit = relate(RelimitBegin, curve, point(30, 20));
+        if (limit.IsNull()) // It ends in points of its own.
+            continue;
+        ASSERT_EQ(solve(), S_OK);
+        curve->GetSupport().Erase();
+        EXPECT_TRUE(solve() == S_FALSE || miss_of(limit) < 1e-4);
+        curve.Erase();
+    }
+}
+
 TEST_F(solved_curves, every_class_is_dragged_with_what_lies_on_it) {
     for (int kind = 0; kind < number_of_bounded_species; ++kind) {
         const QEBQZCurveH curve = draw(species(kind));
