@@ -165,7 +165,7 @@ private:
     void Solve(const node_array &listed, bool again, sketch_solver::solve_mode mode);
     /// S_FALSE for a failed constraint and for geometry that the model could not take; the evaluation is then
     /// undone in the second case, unless `undone` says that it has been. E_UNEXPECTED when all is well but
-    /// the end of a curve cannot follow its point.
+    /// the end of a curve cannot follow its point, or a mid-point the middle of its line.
     HRESULT ReadResults(result_reading reading, bool &undone);
     HRESULT ReadResults(result_reading reading);
     bool HasFailedConstraint(result_reading reading);

@@ -130,15 +130,15 @@ bool QEBQZConstraintManager::ComputeCurves() {
 
 bool QEBQZConstraintManager::FollowGeometry() {
     bool all_follow = true;
-    const auto synchronize = [&](const QEBQZElementH &relimitation) {
-        if (relimitation->GetNode() && as<QEBQZConstraint>(relimitation).Synchronize() != S_OK)
+    const auto synchronize = [&](const QEBQZElementH &constraint) {
+        if (constraint->GetNode() && as<QEBQZConstraint>(constraint).Synchronize() != S_OK)
             all_follow = false;
     };
     // A procedural curve may depend on the limits of its parents, and its own depend on its shape.
     for (QEBQZWorkSetIterator member(_model); member();)
         if (const QEBQZElementH element = member.key();
-            element->IsKindOf(QEBQZRelimit_Type) && element->GetNode() &&
-            !is_procedural(as<QEBQZConstraint>(element).GetElem1()))
+            (element->IsKindOf(QEBQZRelimit_Type) || element->IsA(QEBQZMidPoint_Type)) &&
+            element->GetNode() && !is_procedural(as<QEBQZConstraint>(element).GetElem1()))
             synchronize(element);
     for (const QEBQZGeometryH &curve : _procedural_curves.in_order()) {
         ComputeCurve(curve);

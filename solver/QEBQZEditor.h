@@ -24,8 +24,9 @@ enum deduction_flags : int {
 ///
 /// The operations that move geometry hold back the host's notices and report once, at their end. They answer
 /// S_OK; S_FALSE when a constraint is left over-defined or not consistent, or the result had to be taken
-/// back; E_UNEXPECTED when the end of a curve could not follow its point. An element that the solver cannot
-/// take at all, such as a point that is not finite, reads "not consistent" while the rest is solved.
+/// back; E_UNEXPECTED when the end of a curve could not follow its point, or a mid-point the middle of its
+/// line. An element that the solver cannot take at all, such as a point that is not finite, reads "not
+/// consistent" while the rest is solved.
 ///
 /// Wrong use changes nothing. An element of another model or a mode that does not exist is E_INVALIDARG; a
 /// solve asked for from inside another is E_UNEXPECTED; once the model is closed every operation fails.

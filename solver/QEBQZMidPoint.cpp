@@ -70,6 +70,14 @@ void QEBQZMidPoint::SetCstMode(QEB2DCstMode mode) {
     QEBQZConstraint2::SetCstMode(mode);
 }
 
+// A drag does not read the diagnostics again. A mid-point that has failed already is no news.
+HRESULT QEBQZMidPoint::Synchronize() {
+    return is_live(_companion) && GetDiagnostic() == QEB2DCstDiag::WellDefined &&
+                   !lies_in_the_middle(as<QEBQZConstraint>(_companion))
+               ? S_FALSE
+               : S_OK;
+}
+
 void QEBQZMidPoint::SetNode(void *node) {
     if (node && !_companion.IsNull()) {
         _companion->SetNode(NODE_WANTED);

@@ -15,6 +15,10 @@ public:
 
     void SetCstMode(QEB2DCstMode mode) override;
 
+    /// S_FALSE when the engine has satisfied both nodes away from the middle, as it can on a line of no
+    /// length.
+    SKETCH_SOLVER_INTERNAL HRESULT Synchronize() override;
+
     /// Null erases the companion. While there is one, any other value only asks for both nodes anew.
     void SetNode(void *node) override;
     void *UpdateNode(sketch_solver::dimension_system *engine) override;

@@ -211,6 +211,16 @@ TEST_F(host_sketch, a_point_away_from_a_line_of_no_length_is_not_its_middle) {
     EXPECT_EQ(halving->GetDiagnostic(), NotConsistent);
 }
 
+TEST_F(host_sketch, a_drag_away_from_the_middle_of_a_line_of_no_length_does_not_succeed) {
+    const auto begin = point(0, 0), end = point(4, 0), middle = point(2, 0);
+    const QEBQZLineBdH short_line = side(begin, end);
+    dimension(Length, 0, short_line);
+    relate(MidPoint, short_line, middle);
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(editor().SetGroup({middle}, 0), S_OK);
+    EXPECT_TRUE(drag_by(3, 1) == E_UNEXPECTED || middle->GetPoint().DistanceTo(begin->GetPoint()) < 1e-4);
+}
+
 TEST_F(triangle, swaps_the_side_of_a_distance) {
     from_right.Erase();
     const auto height = dimension(Distance, 3, apex, horizontal());
