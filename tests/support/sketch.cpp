@@ -76,9 +76,11 @@ struct sketch::frustum {
             return vector2{m[0] * v.x + m[1] * v.y, m[3] * v.x + m[4] * v.y};
         };
         moved.was_moved = true;
-        moved.position = turn(moved.position) + vector2{m[2], m[5]};
+        const vector2 turned = turn(moved.position), shift{m[2], m[5]};
+        moved.rounding += rounding_of(turned) + rounding_of(shift);
+        moved.position = turned + shift;
         for (vector2 &control : moved.control_points)
-            control = turn(control) + vector2{m[2], m[5]};
+            control = turn(control) + shift;
         if (moved.kind == GRX_LINE || moved.kind == GRX_ELLIPSE || moved.kind == GRX_PARAMETRIC ||
             moved.kind == GRX_SPLINE || is_set(moved))
             moved.direction = turn(moved.direction);
@@ -90,6 +92,11 @@ struct sketch::frustum {
             caller().note_breach(scaled.name + " is scaled by " + std::to_string(factor));
         scaled.position = factor * scaled.position;
         scaled.radius *= factor;
+        // What has been rounded grows with the set.
+        scaled.rounding = factor * scaled.rounding + rounding_of(scaled.position);
+        for (geometry &member : caller().geometries_)
+            if (member.set == &scaled)
+                member.rounding *= factor;
     }
 
     static offset_side offset_orientation(void *g, void *parent) {

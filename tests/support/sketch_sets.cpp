@@ -27,6 +27,7 @@ void note_place_in_set(geometry &member) {
     const figure &frame = *member.set;
     member.when_noted = member;
     member.set_when_noted = frame;
+    member.rounding = -member.set->rounding;
     const auto turn = [&](vector2 v) { return vector2{dot(frame.direction, v), cross(frame.direction, v)}; };
     member.in_set = mapped(
         member, turn, [&](vector2 point) { return turn(point - frame.position) / frame.radius; },
@@ -49,8 +50,7 @@ figure place_with_set(const geometry &member, const figure &frame) {
 double departure_from_set(const geometry &member) {
     if (member.erased || !member.set || member.set->erased)
         return 0.0;
-    // At large coordinates a motion there and back is exact to a few last digits only.
-    const double rounding = 1e-15 * member.position.length();
+    const double rounding = member.set->rounding + member.rounding;
     return std::max(difference(member, placed_in(*member.set, member.in_set)) - rounding, 0.0);
 }
 

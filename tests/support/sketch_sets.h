@@ -5,6 +5,9 @@
 
 #include "tests/support/sketch_objects.h"
 
+#include <cmath>
+#include <limits>
+
 namespace sketch_solver::test {
 
 inline bool is_set(const figure &any) { return any.kind == GRX_SET || any.kind == GRX_SCALABLE_SET; }
@@ -18,7 +21,13 @@ figure placed_in(const figure &frame, const figure &in_set);
 figure place_with_set(const geometry &member, const figure &frame);
 /// Takes the present figure of a member as the one that it is to keep.
 void note_place_in_set(geometry &member);
-/// How far a member is from where the reported motion of its set puts it; 0 for any other geometry.
+/// What rounding may do to a vector that several motions have led to.
+inline double rounding_of(vector2 place) {
+    constexpr double few = 4.0;
+    return few * std::numeric_limits<double>::epsilon() * (std::abs(place.x) + std::abs(place.y));
+}
+/// How far a member is from where the reported motion of its set puts it, beyond rounding; 0 for any other
+/// geometry.
 double departure_from_set(const geometry &member);
 
 } // namespace sketch_solver::test
