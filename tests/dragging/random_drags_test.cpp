@@ -119,7 +119,8 @@ public:
             return fault;
         if (!succeeded)
             return previous_ != figures_of(drawing_) ? "a failed step has moved geometry"
-                                                     : needless_failure(model);
+                   : model.can_follow(is_loose_)     ? "needless failure"
+                                                     : "";
         if (std::string fault = shortfall(target); !fault.empty())
             return fault;
         return jump(model);
@@ -178,19 +179,6 @@ private:
             if (!(violation(*d) <= drawing_.tolerance()))
                 return "broken: " + d->name;
         return drawing_.breach_after_solve() + drawing_.untold_status();
-    }
-
-    /// A step may fail only if a dead centre or a vanishing radius is in the way.
-    std::string needless_failure(mechanism &model) const {
-        const double first_miss = model.miss();
-        model.follow(longest_way);
-        // The model may take a dead centre for a nearest place if it starts in one, or if conditions depend
-        // on each other.
-        const bool is_doubtful =
-            model.has_dependent_conditions() || (is_loose_ && first_miss - model.miss() < 1e-6 * size_);
-        const bool has_place_to_go =
-            model.miss() < 1e-6 * size_ || (aims().front() == aim::position && !is_doubtful);
-        return model.way_was_smooth() && has_place_to_go ? "needless failure" : "";
     }
 
     /// No small motion of the sketch may bring the geometry nearer. Of a line the direction counts first.

@@ -1,6 +1,7 @@
 // Random mechanisms, judged by their known solution and by a Jacobian of the test's own.
 
 #include "tests/support/measures.h"
+#include "tests/support/mechanism.h"
 #include "tests/support/random_linkage.h"
 #include "tests/support/sketch_runner.h"
 
@@ -10,6 +11,16 @@
 
 namespace sketch_solver::test {
 namespace {
+
+/// A construction leaves loose geometry where it is, even if it would have to give way. Like its hosts do,
+/// the sketch then asks for a relaxation.
+void solve(sketch &drawing, bool is_loose) {
+    drawing.engine().evaluate();
+    if (!is_loose || drawing.is_solved())
+        return;
+    drawing.undo(GRX_UNDO_TO_PREVIOUS);
+    drawing.engine().re_evaluate(0, nullptr, true, GRX_RELAXATION_SOLVE);
+}
 
 /// LINKAGE_SEEDS asks for more.
 template <class Check>
@@ -28,7 +39,7 @@ void for_each_linkage(linkage_options options, Check check) {
             drawing.dimensions()[index].name = std::string("d").append(std::to_string(index));
         const std::string text = sketch_text(drawing);
 
-        drawing.engine().evaluate();
+        solve(drawing, options.freedoms > 0);
         std::string fault = drawing.is_solved() ? check(drawing, made, random) : "it is not solved";
         if (fault.empty())
             fault = drawing.breach_after_solve();
@@ -107,15 +118,52 @@ TEST(random_linkages, it_follows_a_changed_value_and_the_undo) {
     });
 }
 
+/// Of a set, a line shows best where it is and how it is turned.
+const geometry &shown_by(const linkage &made, const geometry &dragged) {
+    for (const linkage::body &body : made.bodies)
+        if (body.set == &dragged)
+            return **std::ranges::find(body.members, GRX_LINE, &geometry::kind);
+    return dragged;
+}
+
+figure moved(figure shape, const motion_matrix &by) {
+    const auto turned = [&by](vector2 v) {
+        return vector2{by[0] * v.x + by[1] * v.y, by[3] * v.x + by[4] * v.y};
+    };
+    shape.position = turned(shape.position) + vector2{by[2], by[5]};
+    shape.direction = turned(shape.direction);
+    return shape;
+}
+
+/// Whether a drag that has stopped could have gone on, by a model that shares nothing with the engine. What
+/// has a direction may stop where it cannot turn as it should.
+bool could_go_on(sketch &drawing, const geometry &pulled, const figure &target, drag_type type) {
+    constexpr double size = 5.0;
+    pull asked{&pulled, target, {aim::position}};
+    if (pulled.kind == GRX_LINE && type == GRX_DT_TRANSLATION)
+        asked = {&pulled, target, {aim::offset}, {aim::direction}};
+    else if (pulled.kind == GRX_LINE)
+        asked = {&pulled, target, {aim::direction}};
+    mechanism model(drawing, asked, size);
+    return !model.is_valid() || model.can_follow(true);
+}
+
 /// Drags the geometry in small steps and takes it all back.
-std::string drag_fault(sketch &drawing, geometry &dragged, drag_type type, vector2 shift, double angle) {
+std::string drag_fault(sketch &drawing, const linkage &made, geometry &dragged, drag_type type, vector2 shift,
+                       double angle) {
     const std::vector<figure> before = figures_of(drawing);
+    const geometry &pulled = shown_by(made, dragged);
+    const figure start = pulled;
     const vector2 centre = dragged.position;
     for (int step = 1; step <= 6; ++step) {
-        drawing.drag(dragged, motion(step * shift, step * angle, centre), type);
-        if (drawing.last_drag_result() != GRX_DRAG_SUCCEEDED || !drawing.is_solved())
-            return "step " + std::to_string(step) + " of the drag of " + dragged.name + " fails with type " +
-                   std::to_string(type);
+        const motion_matrix whole_motion = motion(step * shift, step * angle, centre);
+        drawing.drag(dragged, whole_motion, type);
+        if (drawing.last_drag_result() != GRX_DRAG_SUCCEEDED || !drawing.is_solved()) {
+            if (could_go_on(drawing, pulled, moved(start, whole_motion), type))
+                return "step " + std::to_string(step) + " of the drag of " + dragged.name +
+                       " fails with type " + std::to_string(type);
+            break;
+        }
         if (const std::string breach = drawing.breach_after_solve(); !breach.empty())
             return breach;
     }
@@ -128,7 +176,7 @@ TEST(random_linkages, members_and_sets_are_dragged_and_undone) {
         const linkage::body &body = random.pick(made.bodies);
         geometry &dragged = random.one_in(4) ? *body.set : *random.pick(body.members);
         const drag_type type = random.one_in(2) ? GRX_DT_GENERAL : GRX_DT_TRANSLATION;
-        return drag_fault(drawing, dragged, type, random.within(0.002), random.between(-1e-4, 1e-4));
+        return drag_fault(drawing, made, dragged, type, random.within(0.002), random.between(-1e-4, 1e-4));
     });
 }
 

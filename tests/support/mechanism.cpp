@@ -381,6 +381,18 @@ void mechanism::follow(int most_steps) {
     is_smooth_ = false;
 }
 
+bool mechanism::can_follow(bool is_loose) {
+    constexpr int longest_way = 120;
+    const double first_miss = miss();
+    follow(longest_way);
+    // A dead centre may be taken for the nearest place if the way starts in one, or if conditions depend on
+    // each other.
+    const bool is_doubtful = has_dependent_conditions() || (is_loose && first_miss - miss() < 1e-6 * size_);
+    const bool has_place_to_go =
+        miss() < 1e-6 * size_ || (asked_.wanted.front() == aim::position && !is_doubtful);
+    return is_smooth_ && has_place_to_go;
+}
+
 std::vector<const geometry *> mechanism::determined_geometries() {
     linearise();
     for (const numbers &gradient : miss_gradients_) {

@@ -35,6 +35,9 @@ public:
 
     /// Follows the pull for at most `most_steps` steps, or until it comes no nearer.
     void follow(int most_steps);
+    /// Whether a drag that has moved nothing could have gone on: the pull leads somewhere, and no dead centre
+    /// or vanishing radius is in the way. `is_loose`: the pulled geometry is known to have a freedom.
+    bool can_follow(bool is_loose);
     /// Whether the way so far has kept clear of dead centres, branchings and vanishing radii, and has ended.
     bool way_was_smooth() const { return is_smooth_; }
     /// Whether some condition follows from the others here, always or only in this special position.
