@@ -427,6 +427,16 @@ TEST_F(procedural_curves_test, one_parent_in_two_places_has_one_dependence) {
     EXPECT_TRUE(end.Erased() && !start.Erased());
 }
 
+TEST_F(procedural_curves_test, a_parent_whose_dependence_the_host_erases_at_once_is_none) {
+    const QEBQZCircleBdH round = circle(0, 0, 10), other = circle(0, 20, 10);
+    const QEBQZConnectBdH curve = connect(point(10, 0), round, point(0, 10), round);
+    const auto former = std::exchange(QEBQZModel::CreateCallback,
+                                      [](QEBQZEditor *, const QEBQZElementH &created) { created.Erase(); });
+    curve->SetCurve(2, other);
+    QEBQZModel::CreateCallback = former;
+    EXPECT_EQ(parents_of(curve).size(), dependences());
+}
+
 TEST_F(procedural_curves_test, a_dependence_of_the_host_steps_in_for_a_lost_parent) {
     const QEBQZCircleBdH round = circle(0, 0, 10), larger = circle(0, 0, 20);
     const auto arc = make<QEBQZArcBd>();
