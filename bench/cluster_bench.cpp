@@ -1,70 +1,35 @@
 // Sketches that need numeric clusters: one of growing size, and growing numbers of small ones.
 
+#include "bench/solve_times.h"
 #include "tests/support/frameworks.h"
 #include "tests/support/many_clusters.h"
-
-#include <benchmark/benchmark.h>
-
-#include <optional>
-#include <utility>
 
 namespace sketch_solver::test {
 namespace {
 
-void expect_solved(benchmark::State &state, const sketch &drawing) {
-    if (!drawing.is_solved() || !drawing.breach_after_solve().empty())
-        state.SkipWithError("the sketch is not solved");
+dimension &draw_one_framework(sketch &drawing, int unknowns) {
+    // Random distances across the whole framework are the worst case for a sparse elimination. All but the
+    // two fixed points have two coordinates.
+    framework({.seed = 1, .points = unknowns / 2 + 2, .anchored = true}).draw(drawing, 0.01);
+    return drawing.dimensions().front();
 }
 
-template <class Draw>
-void time_first_solve(benchmark::State &state, Draw draw) {
-    std::optional<sketch> drawing;
-    for (auto _ : state) {
-        state.PauseTiming();
-        draw(drawing.emplace());
-        state.ResumeTiming();
-        drawing->engine().evaluate();
-    }
-    expect_solved(state, *drawing);
+auto small_frameworks(cluster_ties ties) {
+    return [ties](sketch &drawing, int count) -> dimension & {
+        draw_many_clusters(drawing, count, ties);
+        return drawing.dimensions().front();
+    };
 }
 
-template <class Draw>
-void time_changed_value(benchmark::State &state, Draw draw) {
-    sketch drawing;
-    draw(drawing);
-    drawing.engine().evaluate();
-    dimension &driving = drawing.dimensions().front();
-    double other_value = 1.001 * driving.value;
-    for (auto _ : state) {
-        drawing.set_value(driving, std::exchange(other_value, driving.value));
-        drawing.engine().re_evaluate();
-    }
-    expect_solved(state, drawing);
-}
-
-/// Random distances across the whole framework, which is the worst case for a sparse elimination. The
-/// argument is the number of unknowns: the coordinates of all but the two fixed points.
-auto one_framework(const benchmark::State &state) {
-    const framework made({.seed = 1, .points = static_cast<int>(state.range(0)) / 2 + 2, .anchored = true});
-    return [made](sketch &drawing) { framework(made).draw(drawing, 0.01); };
-}
-
-void one_cluster_first_solve(benchmark::State &state) { time_first_solve(state, one_framework(state)); }
-void one_cluster_changed_value(benchmark::State &state) { time_changed_value(state, one_framework(state)); }
-
-auto small_frameworks(benchmark::State &state, cluster_ties ties) {
-    const int count = static_cast<int>(state.range(0));
-    state.counters["per_cluster"] = benchmark::Counter(count, benchmark::Counter::kIsIterationInvariantRate |
-                                                                  benchmark::Counter::kInvert);
-    return [=](sketch &drawing) { draw_many_clusters(drawing, count, ties); };
-}
+void one_cluster_first_solve(benchmark::State &state) { time_first_solve(state, draw_one_framework); }
+void one_cluster_changed_value(benchmark::State &state) { time_changed_value(state, draw_one_framework); }
 
 void clusters_first_solve(benchmark::State &state, cluster_ties ties) {
-    time_first_solve(state, small_frameworks(state, ties));
+    time_first_solve(state, small_frameworks(ties));
 }
 
 void clusters_changed_value(benchmark::State &state, cluster_ties ties) {
-    time_changed_value(state, small_frameworks(state, ties));
+    time_changed_value(state, small_frameworks(ties));
 }
 
 void unknowns(benchmark::internal::Benchmark *runs) {

@@ -1,33 +1,17 @@
 // Sketches that ruler and compass solve: the time per geometry must not grow with their size.
 
+#include "bench/solve_times.h"
 #include "tests/support/large_sketches.h"
 
-#include <benchmark/benchmark.h>
-
 #include <malloc.h>
-#include <utility>
 
 namespace sketch_solver::test {
 namespace {
 
-using drawer = dimension &(*)(sketch &, int);
-
-int size_of(const benchmark::State &state) { return static_cast<int>(state.range(0)); }
-
-void report_time_per_item(benchmark::State &state) {
-    state.counters["per_item"] = benchmark::Counter(
-        size_of(state), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
-}
-
-void expect_solved(benchmark::State &state, const sketch &drawing) {
-    if (!drawing.is_solved() || !drawing.breach_after_solve().empty())
-        state.SkipWithError("the sketch is not solved");
-}
-
-void build(benchmark::State &state, drawer draw) {
+void build(benchmark::State &state, row_drawer draw) {
     std::optional<sketch> drawing;
     for (auto _ : state) {
-        draw(drawing.emplace(), size_of(state));
+        draw(drawing.emplace(), item_count(state));
         state.PauseTiming();
         drawing.reset();
         state.ResumeTiming();
@@ -35,30 +19,8 @@ void build(benchmark::State &state, drawer draw) {
     report_time_per_item(state);
 }
 
-void first_solve(benchmark::State &state, drawer draw) {
-    std::optional<sketch> drawing;
-    for (auto _ : state) {
-        state.PauseTiming();
-        draw(drawing.emplace(), size_of(state));
-        state.ResumeTiming();
-        drawing->engine().evaluate();
-    }
-    expect_solved(state, *drawing);
-    report_time_per_item(state);
-}
-
-void changed_value(benchmark::State &state, drawer draw) {
-    sketch drawing;
-    dimension &driving = draw(drawing, size_of(state));
-    drawing.engine().evaluate();
-    double other_value = 1.01 * driving.value;
-    for (auto _ : state) {
-        drawing.set_value(driving, std::exchange(other_value, driving.value));
-        drawing.engine().re_evaluate();
-    }
-    expect_solved(state, drawing);
-    report_time_per_item(state);
-}
+void first_solve(benchmark::State &state, row_drawer draw) { time_first_solve(state, draw); }
+void changed_value(benchmark::State &state, row_drawer draw) { time_changed_value(state, draw); }
 
 /// What the engine holds of a solved chain, with a further distance on each point if `braced`: all that it
 /// gives back when it is destroyed. No other instance may be alive, or the pools of the nodes would stay.
@@ -76,7 +38,7 @@ double bytes_held(int count, bool braced) {
 }
 
 void memory(benchmark::State &state) {
-    const int count = size_of(state);
+    const int count = item_count(state);
     for (auto _ : state) {
         const double chain = bytes_held(count, false);
         const double per_dimension = (bytes_held(count, true) - chain) / count;
@@ -85,19 +47,15 @@ void memory(benchmark::State &state) {
     }
 }
 
-void sizes(benchmark::internal::Benchmark *runs) {
-    runs->Arg(100)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
-}
-
-BENCHMARK_CAPTURE(build, point_chain, draw_point_chain)->Apply(sizes);
-BENCHMARK_CAPTURE(first_solve, point_chain, draw_point_chain)->Apply(sizes);
-BENCHMARK_CAPTURE(changed_value, point_chain, draw_point_chain)->Apply(sizes);
-BENCHMARK_CAPTURE(build, circle_strip, draw_circle_strip)->Apply(sizes);
-BENCHMARK_CAPTURE(first_solve, circle_strip, draw_circle_strip)->Apply(sizes);
-BENCHMARK_CAPTURE(changed_value, circle_strip, draw_circle_strip)->Apply(sizes);
-BENCHMARK_CAPTURE(build, staircase, draw_staircase)->Apply(sizes);
-BENCHMARK_CAPTURE(first_solve, staircase, draw_staircase)->Apply(sizes);
-BENCHMARK_CAPTURE(changed_value, staircase, draw_staircase)->Apply(sizes);
+BENCHMARK_CAPTURE(build, point_chain, draw_point_chain)->Apply(from_100_to_10000);
+BENCHMARK_CAPTURE(first_solve, point_chain, draw_point_chain)->Apply(from_100_to_10000);
+BENCHMARK_CAPTURE(changed_value, point_chain, draw_point_chain)->Apply(from_100_to_10000);
+BENCHMARK_CAPTURE(build, circle_strip, draw_circle_strip)->Apply(from_100_to_10000);
+BENCHMARK_CAPTURE(first_solve, circle_strip, draw_circle_strip)->Apply(from_100_to_10000);
+BENCHMARK_CAPTURE(changed_value, circle_strip, draw_circle_strip)->Apply(from_100_to_10000);
+BENCHMARK_CAPTURE(build, staircase, draw_staircase)->Apply(from_100_to_10000);
+BENCHMARK_CAPTURE(first_solve, staircase, draw_staircase)->Apply(from_100_to_10000);
+BENCHMARK_CAPTURE(changed_value, staircase, draw_staircase)->Apply(from_100_to_10000);
 BENCHMARK(memory)->Arg(10000)->Iterations(1);
 
 } // namespace

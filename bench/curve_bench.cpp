@@ -1,14 +1,9 @@
 // Ellipses and parametric curves: the time per curve must not grow with their number, and a solve that
 // follows another must not search a curve all over again.
 
-#include "tests/support/sketch.h"
+#include "bench/solve_times.h"
 #include "tests/support/sketch_curves.h"
 #include "tests/support/track.h"
-
-#include <benchmark/benchmark.h>
-
-#include <optional>
-#include <utility>
 
 namespace sketch_solver::test {
 namespace {
@@ -42,35 +37,11 @@ dimension &draw_ellipse_row(sketch &drawing, int count) {
     return *first_distance;
 }
 
-void report(benchmark::State &state, const sketch &drawing) {
-    if (!drawing.is_solved() || !drawing.breach_after_solve().empty())
-        state.SkipWithError("the sketch is not solved");
-    state.counters["per_item"] =
-        benchmark::Counter(static_cast<double>(state.range(0)),
-                           benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
-}
+constexpr double row_size = 1e5;
 
-void ellipses_first_solve(benchmark::State &state) {
-    std::optional<sketch> drawing;
-    for (auto _ : state) {
-        state.PauseTiming();
-        draw_ellipse_row(drawing.emplace(1e-6, 1e5), static_cast<int>(state.range(0)));
-        state.ResumeTiming();
-        drawing->engine().evaluate();
-    }
-    report(state, *drawing);
-}
-
+void ellipses_first_solve(benchmark::State &state) { time_first_solve(state, draw_ellipse_row, row_size); }
 void ellipses_changed_value(benchmark::State &state) {
-    sketch drawing(1e-6, 1e5);
-    dimension &driving = draw_ellipse_row(drawing, static_cast<int>(state.range(0)));
-    drawing.engine().evaluate();
-    double other_value = 1.01 * driving.value;
-    for (auto _ : state) {
-        drawing.set_value(driving, std::exchange(other_value, driving.value));
-        drawing.engine().re_evaluate();
-    }
-    report(state, drawing);
+    time_changed_value(state, draw_ellipse_row, row_size);
 }
 
 /// A point on a fixed curve, at a distance from a fixed point.
@@ -94,8 +65,8 @@ void evaluator_calls(benchmark::State &state) {
     }
 }
 
-BENCHMARK(ellipses_first_solve)->Arg(100)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
-BENCHMARK(ellipses_changed_value)->Arg(100)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
+BENCHMARK(ellipses_first_solve)->Apply(from_100_to_10000);
+BENCHMARK(ellipses_changed_value)->Apply(from_100_to_10000);
 BENCHMARK(evaluator_calls)->Iterations(1);
 
 } // namespace

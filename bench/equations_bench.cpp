@@ -1,10 +1,6 @@
 // Distances that equations tie together: the time per equation must not grow with their number.
 
-#include "tests/support/sketch.h"
-
-#include <benchmark/benchmark.h>
-
-#include <optional>
+#include "bench/solve_times.h"
 
 namespace sketch_solver::test {
 namespace {
@@ -27,43 +23,33 @@ sketch_equation &draw_spokes(sketch &drawing, int count, follows leader) {
     return drawing.equations().front();
 }
 
-void report(benchmark::State &state, sketch &drawing) {
-    if (!drawing.is_solved() || !drawing.breach_after_solve().empty())
-        state.SkipWithError("the sketch is not solved");
-    state.counters["per_equation"] =
-        benchmark::Counter(static_cast<double>(state.range(0)),
-                           benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
-}
-
 void equations_build_and_solve(benchmark::State &state, follows leader) {
     std::optional<sketch> drawing;
     for (auto _ : state) {
-        draw_spokes(drawing.emplace(), static_cast<int>(state.range(0)), leader);
+        draw_spokes(drawing.emplace(), item_count(state), leader);
         drawing->engine().evaluate();
     }
-    report(state, *drawing);
+    expect_solved(state, *drawing);
+    report_time_per_item(state);
 }
 
 void equations_changed_constant(benchmark::State &state, follows leader) {
     sketch drawing;
-    sketch_equation &driving = draw_spokes(drawing, static_cast<int>(state.range(0)), leader);
+    sketch_equation &driving = draw_spokes(drawing, item_count(state), leader);
     drawing.engine().evaluate();
     for (auto _ : state) {
         driving.constant = -41.0 - driving.constant;
         drawing.engine().changed_e(driving.handle, CHANGED_UNTIL_RE_EVALUATE);
         drawing.engine().re_evaluate();
     }
-    report(state, drawing);
+    expect_solved(state, drawing);
+    report_time_per_item(state);
 }
 
-void equation_counts(benchmark::internal::Benchmark *runs) {
-    runs->Arg(100)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
-}
-
-BENCHMARK_CAPTURE(equations_build_and_solve, chain, follows::previous)->Apply(equation_counts);
-BENCHMARK_CAPTURE(equations_build_and_solve, star, follows::first)->Apply(equation_counts);
-BENCHMARK_CAPTURE(equations_changed_constant, chain, follows::previous)->Apply(equation_counts);
-BENCHMARK_CAPTURE(equations_changed_constant, star, follows::first)->Apply(equation_counts);
+BENCHMARK_CAPTURE(equations_build_and_solve, chain, follows::previous)->Apply(from_100_to_10000);
+BENCHMARK_CAPTURE(equations_build_and_solve, star, follows::first)->Apply(from_100_to_10000);
+BENCHMARK_CAPTURE(equations_changed_constant, chain, follows::previous)->Apply(from_100_to_10000);
+BENCHMARK_CAPTURE(equations_changed_constant, star, follows::first)->Apply(from_100_to_10000);
 
 } // namespace
 } // namespace sketch_solver::test

@@ -1,55 +1,17 @@
 // What the reduction rules cost: the time for each repeat of a figure must hardly grow with their number.
 
+#include "bench/solve_times.h"
 #include "tests/support/repeated_figures.h"
-
-#include <benchmark/benchmark.h>
-
-#include <optional>
-#include <utility>
 
 namespace sketch_solver::test {
 namespace {
 
-using row_drawer = dimension &(*)(sketch &, int);
-
-void report_repeats(benchmark::State &state, sketch &drawing) {
-    if (!drawing.is_solved() || !drawing.breach_after_solve().empty())
-        state.SkipWithError("the sketch is not solved");
-    state.counters["per_repeat"] =
-        benchmark::Counter(static_cast<double>(state.range(0)),
-                           benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
-}
-
-void rules_first_solve(benchmark::State &state, row_drawer draw) {
-    std::optional<sketch> drawing;
-    for (auto _ : state) {
-        state.PauseTiming();
-        draw(drawing.emplace(), static_cast<int>(state.range(0)));
-        state.ResumeTiming();
-        drawing->engine().evaluate();
-    }
-    report_repeats(state, *drawing);
-}
-
-void rules_changed_value(benchmark::State &state, row_drawer draw) {
-    sketch drawing;
-    dimension &driving = draw(drawing, static_cast<int>(state.range(0)));
-    drawing.engine().evaluate();
-    double other_value = 1.01 * driving.value;
-    for (auto _ : state) {
-        drawing.set_value(driving, std::exchange(other_value, driving.value));
-        drawing.engine().re_evaluate();
-    }
-    report_repeats(state, drawing);
-}
-
-void repeats(benchmark::internal::Benchmark *runs) {
-    runs->Arg(100)->Arg(1600)->Unit(benchmark::kMillisecond);
-}
+void rules_first_solve(benchmark::State &state, row_drawer draw) { time_first_solve(state, draw); }
+void rules_changed_value(benchmark::State &state, row_drawer draw) { time_changed_value(state, draw); }
 
 #define ROW_BENCHMARKS(name, draw)                                                                           \
-    BENCHMARK_CAPTURE(rules_first_solve, name, draw)->Apply(repeats);                                        \
-    BENCHMARK_CAPTURE(rules_changed_value, name, draw)->Apply(repeats)
+    BENCHMARK_CAPTURE(rules_first_solve, name, draw)->Apply(from_100_to_1600);                               \
+    BENCHMARK_CAPTURE(rules_changed_value, name, draw)->Apply(from_100_to_1600)
 
 ROW_BENCHMARKS(rectangles, draw_row_of_rectangles);
 ROW_BENCHMARKS(centred_rectangles, draw_row_of_centred_rectangles);

@@ -1,32 +1,14 @@
 // Long chains of bodies, which must be taken apart in linear time, and the drag of one large set.
 
+#include "bench/solve_times.h"
 #include "tests/support/hinged_bodies.h"
 
-#include <benchmark/benchmark.h>
-
 #include <cmath>
-#include <optional>
 
 namespace sketch_solver::test {
 namespace {
 
-template <class Draw>
-void time_bodies(benchmark::State &state, Draw draw) {
-    const int count = static_cast<int>(state.range(0));
-    std::optional<sketch> drawing;
-    for (auto _ : state) {
-        state.PauseTiming();
-        draw(drawing.emplace(1e-5, 1e6), count);
-        state.ResumeTiming();
-        drawing->engine().evaluate();
-    }
-    state.counters["per_body"] = benchmark::Counter(count, benchmark::Counter::kIsIterationInvariantRate |
-                                                               benchmark::Counter::kInvert);
-    if (!drawing->is_solved() || !drawing->breach_after_solve().empty())
-        state.SkipWithError("the sketch is not solved");
-}
-
-void chain_of_sets(benchmark::State &state) { time_bodies(state, draw_chain_of_sets); }
+void chain_of_sets(benchmark::State &state) { time_first_solve(state, draw_chain_of_sets, 1e6); }
 
 void drag_of_large_set(benchmark::State &state) {
     sketch drawing;
@@ -49,7 +31,7 @@ void drag_of_large_set(benchmark::State &state) {
         state.SkipWithError("the drag has failed");
 }
 
-BENCHMARK(chain_of_sets)->RangeMultiplier(10)->Range(100, 10'000)->Unit(benchmark::kMillisecond);
+BENCHMARK(chain_of_sets)->Apply(from_100_to_10000);
 BENCHMARK(drag_of_large_set)->Arg(1'000)->Unit(benchmark::kMillisecond);
 
 } // namespace

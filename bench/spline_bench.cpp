@@ -1,12 +1,9 @@
 // Splines: the step of a drag as a spline gets longer, and the time per spline as they get more.
 
-#include "tests/support/sketch.h"
+#include "bench/solve_times.h"
 #include "tests/support/sketch_splines.h"
 
-#include <benchmark/benchmark.h>
-
 #include <cmath>
-#include <optional>
 
 namespace sketch_solver::test {
 namespace {
@@ -27,15 +24,10 @@ geometry &draw_touched_wave(sketch &drawing, int count, vector2 start) {
     return *points[count / 2];
 }
 
-void check_splines(benchmark::State &state, const sketch &drawing) {
-    if (!drawing.is_solved() || !drawing.breach_after_solve().empty())
-        state.SkipWithError("the sketch is not solved");
-}
-
 /// With `others_fixed` every other point is fixed, so that each is an equation in each step.
 void spline_drag_step(benchmark::State &state, bool others_fixed) {
     sketch drawing;
-    geometry &dragged = draw_touched_wave(drawing, static_cast<int>(state.range(0)), {});
+    geometry &dragged = draw_touched_wave(drawing, item_count(state), {});
     for (geometry &g : drawing.geometries())
         if (others_fixed && g.kind == GRX_POINT && &g != &dragged)
             drawing.fix(g);
@@ -45,29 +37,20 @@ void spline_drag_step(benchmark::State &state, bool others_fixed) {
     drag();
     for (auto _ : state)
         drag();
-    check_splines(state, drawing);
+    expect_solved(state, drawing);
     if (drawing.last_drag_result() != GRX_DRAG_SUCCEEDED)
         state.SkipWithError("the drag has failed");
 }
 
-void separate_splines(benchmark::State &state) {
-    std::optional<sketch> drawing;
-    for (auto _ : state) {
-        state.PauseTiming();
-        drawing.emplace(1e-6, 1e5);
-        for (int i = 0; i < state.range(0); ++i) {
-            const vector2 start{8.0 * (i % 32), 4.0 * (i / 32)};
-            geometry &crest = draw_touched_wave(*drawing, 6, start);
-            drawing->distance(crest, drawing->fix(drawing->point(start + vector2{3.0, -1.0})), 2.2);
-        }
-        state.ResumeTiming();
-        drawing->engine().evaluate();
+void draw_separate_splines(sketch &drawing, int count) {
+    for (int i = 0; i < count; ++i) {
+        const vector2 start{8.0 * (i % 32), 4.0 * (i / 32)};
+        geometry &crest = draw_touched_wave(drawing, 6, start);
+        drawing.distance(crest, drawing.fix(drawing.point(start + vector2{3.0, -1.0})), 2.2);
     }
-    check_splines(state, *drawing);
-    state.counters["per_item"] =
-        benchmark::Counter(static_cast<double>(state.range(0)),
-                           benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
+
+void separate_splines(benchmark::State &state) { time_first_solve(state, draw_separate_splines, 1e5); }
 
 BENCHMARK_CAPTURE(spline_drag_step, free_points, false)
     ->Arg(10)
