@@ -118,6 +118,13 @@ private:
     std::vector<g_node *> frozen_;
 };
 
+/// Whether the links nearly repeat each other in the drawing. They may well do so in the solution, as two
+/// distances do from lines that become parallel, and the geometry then has no place of its own.
+bool is_held_by_repetition(const g_node &geometry) {
+    constexpr double least_measure = 0.01;
+    return geometry.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE) && geometry.measure < least_measure;
+}
+
 /// It takes no value from another cluster, so that the order of the two does not matter.
 bool is_self_contained(const numeric_cluster &cluster) {
     return cluster.computed.empty() &&
@@ -168,7 +175,8 @@ loose_cluster analyse_loose_cluster(g_node &seed) {
         options.analyse_overdefined = current_options().analyse_overdefined;
         result = cluster->solve(nullptr, options);
     }
-    const bool is_fit = result == analysis_result::accepted && has_inner_freedom(*cluster);
+    const bool is_fit =
+        result == analysis_result::accepted && (has_inner_freedom(*cluster) || is_held_by_repetition(seed));
     return {std::move(cluster), is_fit};
 }
 

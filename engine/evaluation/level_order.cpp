@@ -82,8 +82,10 @@ bool is_ready_but_loosely_held(g_node &ready) {
     if (ready.is_set_node())
         return ready.local_code == LOCAL_DIRECT && local_measure_of(ready) < least_firm_hold;
     const link_stack links = involved_links(ready);
-    const auto has_held_far = [](const link_end *end) { return end->far_node()->is_held(); };
-    // A radius or a mirror axis may be loose, whatever the links lead to.
+    const auto has_held_far = [](const link_end *end) {
+        return end->far_node()->is_held() && !end->dimension()->value_node_link();
+    };
+    // A radius, a mirror axis or a shared distance may be loose, whatever the links lead to.
     const bool has_other_source =
         (ready.is_circle_kind() && !ready.is_free_circle()) || ready.local_code == LOCAL_SYMMETRIC_PAIR;
     return links.size() >= 2 && links.size() <= 4 &&

@@ -103,9 +103,9 @@ private:
                                     std::to_string(drawing().status(*blamed)) +
                                     ", and a plain solution is near";
         if (!some_geometry_has_failed())
-            return !around.is_regular() || loose_neighbours_give_way() || breach("missed", details);
+            return !around.is_regular() || breach("missed", details);
         // A repetition that no rule has seen through may also read as not consistent.
-        return !around.is_independent() || loose_neighbours_give_way() || breach("failed", details);
+        return !around.is_independent() || breach("failed", details);
     }
 
     /// When none has, all was placed, and only the engine's last check has found a dimension missed.
@@ -113,15 +113,6 @@ private:
         return std::ranges::any_of(drawing().geometries(), [this](const geometry &g) {
             return drawing().status(g) >= G_OVER_DEFINED && drawing().status(g) < G_NOT_CHANGED;
         });
-    }
-
-    /// The standard mode moves no loose geometry to make room for another, and says so. Relaxation does.
-    bool loose_neighbours_give_way() {
-        if (!first_with(drawing(), D_NOT_CONSISTENT_OTHER))
-            return false;
-        found_.actions.emplace_back("evaluate relaxation");
-        drawing().engine().evaluate(0, nullptr, GRX_RELAXATION_SOLVE);
-        return reads_solved() && drawing().breach_after_solve().empty();
     }
 
     bool stays_near(const sketch_equations &equations, const configuration &solution) {
@@ -138,12 +129,12 @@ private:
 
     /// The standard mode moves no loose geometry to make room for another. With what it has left in place
     /// there, is there a solution near the drawing?
-    static bool could_stay_near(sketch_equations equations, const configuration &solved) {
+    bool could_stay_near(sketch_equations equations, const configuration &solved) {
         const configuration drawn = equations.drawn();
         for (std::size_t i = 0; i < solved.size(); ++i)
-            if (displacement(drawn[i], solved[i]) < 1e-9)
-                for (int unknown = 0; unknown < equations.unknown_count_of(i); ++unknown)
-                    equations = equations.with_shift(drawn, i, unknown, 0.0);
+            if (displacement(drawn[i], solved[i]) < 1e-9 &&
+                drawing().status(drawing().geometries()[i]) == G_UNDER_DEFINED)
+                equations = equations.with_held(drawn, i);
         const std::optional<configuration> nearest = equations.solution_near(drawn);
         return nearest && largest_move(drawn, *nearest) < far_move;
     }

@@ -291,6 +291,15 @@ double row_space::share_in_null_space(int column) const {
     return std::sqrt(std::max(1.0 - spanned, 0.0));
 }
 
+double row_space::largest_part_outside(const row_space &others) const {
+    double largest = 0.0;
+    for (const matrix_row &row : basis_) {
+        const matrix_row part = others.part_in_null_space(row);
+        largest = std::max(largest, std::sqrt(inner(part, part)));
+    }
+    return largest;
+}
+
 sketch_equations::sketch_equations(const std::deque<geometry> &geometries) {
     for (const geometry &g : geometries) {
         index_of_[&g] = drawn_.size();
@@ -446,6 +455,13 @@ sketch_equations sketch_equations::with_shift(const configuration &from, std::si
         return matrix_row{change_between(start, f[0], unknown) - by};
     };
     extended.blocks_.push_back({{geometry_index}, shift});
+    return extended;
+}
+
+sketch_equations sketch_equations::with_held(const configuration &at, std::size_t geometry_index) const {
+    sketch_equations extended = *this;
+    for (int unknown = 0; unknown < unknown_count_of(geometry_index); ++unknown)
+        extended = extended.with_shift(at, geometry_index, unknown, 0.0);
     return extended;
 }
 

@@ -24,6 +24,8 @@ public:
     matrix_row part_in_null_space(matrix_row row) const;
     /// How much of one unknown's unit vector lies in the null space: 0 if the rows determine it, at most 1.
     double share_in_null_space(int column) const;
+    /// The largest part that one of the rows has in the null space of the others.
+    double largest_part_outside(const row_space &others) const;
 
 private:
     std::vector<matrix_row> basis_;
@@ -66,6 +68,8 @@ public:
     /// The same equations, and one more: that one unknown of a geometry is `by` larger than in `from`.
     sketch_equations with_shift(const configuration &from, std::size_t geometry_index, int unknown,
                                 double by) const;
+    /// The same equations, and some that keep a geometry where it is in `at`.
+    sketch_equations with_held(const configuration &at, std::size_t geometry_index) const;
     /// The solution that steps of least length lead to, if they do.
     std::optional<configuration> solution_near(configuration start) const;
 

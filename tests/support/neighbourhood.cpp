@@ -71,7 +71,8 @@ neighbourhood::neighbourhood(const sketch_equations &equations, const configurat
         const matrix_row shake = random_shake(equations, shake_width, random);
         const auto other = equations.solution_near(equations.stepped(solution, shake));
         const row_space other_span = other ? equations.span_of_jacobian(*other) : row_space();
-        is_one_branch_ = other && other_span.rank() == span.rank();
+        is_one_branch_ =
+            other && other_span.rank() == span.rank() && span.largest_part_outside(other_span) < most_tilt;
         if (!is_one_branch_)
             break;
         note(equations, other_span);
@@ -88,29 +89,41 @@ void neighbourhood::note(const sketch_equations &equations, const row_space &spa
 }
 
 bool neighbourhood::can_travel(std::size_t i) const {
+    for (int unknown = 0; unknown < equations_.unknown_count_of(i); ++unknown)
+        for (const double way : {1.0, -1.0})
+            if (can_be_led(i, unknown, way))
+                return true;
+    return false;
+}
+
+bool neighbourhood::can_be_led(std::size_t i, int unknown, double way) const {
     // Within a root of multiplicity eight, equations that are met to 1e-12 leave an error of 0.1.
-    constexpr double beyond_errors = 0.6;
-    const int first = equations_.first_column_of(i);
-    return std::ranges::any_of(solutions_, [&](const configuration &from) {
-        for (int unknown = 0; unknown < equations_.unknown_count_of(i); ++unknown)
-            for (const double way : {1.0, -1.0}) {
-                matrix_row direction(static_cast<std::size_t>(equations_.unknown_count()));
-                direction[first + unknown] = way;
-                for (const configuration &to : stations(equations_, from, direction))
-                    if (displacement(from[i], to[i]) > beyond_errors)
-                        return true;
-            }
-        return false;
-    });
+    constexpr double beyond_errors = 0.6, step = 0.1, near = 1.0;
+    // What starts with a leap starts on another branch.
+    constexpr double slight_shift = 1e-9, slight_move = 1e-3;
+    configuration at = solutions_.front();
+    const auto go_on = [&](double shift, double longest_move) {
+        std::optional<configuration> next =
+            equations_.with_shift(solutions_.front(), i, unknown, way * shift).solution_near(at);
+        if (!next || largest_move(at, *next) > longest_move)
+            return false;
+        at = std::move(*next);
+        return true;
+    };
+    bool follows = go_on(slight_shift, slight_move);
+    for (double shift = step; follows && shift < beyond_errors + 0.5 * step; shift += step)
+        follows = go_on(shift, near);
+    return follows;
 }
 
 bool neighbourhood::stands_still(std::size_t i) const {
     constexpr int most_ways = 6;
+    constexpr double beyond_errors = 1e-5;
     const configuration &solution = solutions_.front();
     dice random(2);
     for (int left = most_ways; left > 0; --left)
         for (const configuration &at : stations(equations_, solution, random_shake(equations_, 1.0, random)))
-            if (displacement(solution[i], at[i]) > least_motion || leaves_place_at(at, i))
+            if (displacement(solution[i], at[i]) > beyond_errors || leaves_place_at(at, i))
                 return false;
     return true;
 }

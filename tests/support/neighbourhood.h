@@ -36,10 +36,14 @@ private:
     static constexpr int sample_count = 3;
     static constexpr double shake_width = 0.05;
     static constexpr double least_motion = 1e-7;
+    /// The rows of one branch turn only slightly from one solution to the next.
+    static constexpr double most_tilt = 0.7;
 
     void note(const sketch_equations &equations, const row_space &span);
-    /// Whether the geometry gets farther away than any error, when all follows that lets it.
+    /// Whether the geometry gets farther away than any error, when it is led step by step and the others
+    /// follow.
     bool can_travel(std::size_t i) const;
+    bool can_be_led(std::size_t i, int unknown, double way) const;
     /// Whether it stays in place while the others travel, also where another branch crosses their way.
     bool stands_still(std::size_t i) const;
     bool leaves_place_at(const configuration &at, std::size_t i) const;

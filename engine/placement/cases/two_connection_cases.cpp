@@ -244,10 +244,17 @@ placement_level pair_line_from_two_points_turning(const pair_move &first, const 
         return LEVEL_NOT_PLACED;
 
     const bool double_root = std::abs(rise) >= length - resolution;
-    const double run = double_root ? 0.0 : std::sqrt((length - rise) * (length + rise));
+    const double run = std::sqrt(std::max((length - rise) * (length + rise), 0.0));
     const vector2 along = between / length;
-    const vector2 target_direction =
-        unit_vector((orientation > SIDE_POSITIVE ? -run : run) * along - rise * along.perpendicular());
+    const auto direction_for = [&](double signed_run) {
+        return unit_vector(signed_run * along - rise * along.perpendicular());
+    };
+    vector2 target_direction = direction_for(orientation > SIDE_POSITIVE ? -run : run);
+    // Within the resolution all between the two solutions will do, but over a long way only the one that is
+    // drawn agrees with other lines.
+    if (double_root)
+        target_direction = std::ranges::max({direction_for(0.0), direction_for(run), direction_for(-run)}, {},
+                                            [&](vector2 target) { return dot(target, direction); });
     const vector2 middle = 0.5 * (first.position() + second.position());
     move_line_onto(line, middle - 0.5 * (first_offset + second_offset) * target_direction.perpendicular(),
                    target_direction, motion);

@@ -59,17 +59,11 @@ small_array<shifted_circles, 2> circles_shifted_along(const contact_facts &facts
     const g_node *line = facts.line_of(first, second);
     if (!line)
         return found;
-    const vector2 along = line->shape->line_direction();
     for (g_node *one : facts.meeting(first, &g_node::is_circle_kind))
         for (g_node *other : facts.meeting(second, &g_node::is_circle_kind)) {
             const g_node *start = facts.centres().centre_of(*one), *end = facts.centres().centre_of(*other);
             const g_node *centres = start && end ? facts.line_of(*start, *end) : nullptr;
-            if (!centres || !centres->same_direction_label(*line))
-                continue;
-            // The line cuts each circle twice, and the segment must take the same of the two at both.
-            const double here = dot(along, place_of(first) - place_of(*one));
-            const double there = dot(along, place_of(second) - place_of(*other));
-            if (here * there > 0.0 &&
+            if (centres && centres->same_direction_label(*line) &&
                 dot(place_of(second) - place_of(first), place_of(*other) - place_of(*one)) > 0.0)
                 found.push_back({one, other});
         }

@@ -113,6 +113,17 @@ void name_tangent(equal_lengths &lengths, int id, g_node &first, g_node &second)
     }
 }
 
+/// A line cuts each of two equal circles twice. Whether the points are the same of the two at both. Where the
+/// line nearly touches, the drawing cannot tell, and they may be mirror images instead.
+bool are_cut_alike(const g_node &first, const g_node &second, shifted_circles circles) {
+    constexpr double least_share_of_radius = 0.1;
+    const vector2 along = unit_vector(place_of(second) - place_of(first));
+    const double here = dot(along, place_of(first) - place_of(*circles.first));
+    const double there = dot(along, place_of(second) - place_of(*circles.second));
+    return here * there > 0.0 &&
+           std::min(std::abs(here), std::abs(there)) > least_share_of_radius * radius_of(*circles.first);
+}
+
 /// A perpendicular to the radius at the rim touches there. This names the radius, which is as long as the
 /// other tangent of a right-angled corner.
 void name_radii_to(equal_lengths &lengths, g_node &point) {
@@ -127,9 +138,9 @@ void name_radii_to(equal_lengths &lengths, g_node &point) {
 void name_segment_on_circles(equal_lengths &lengths, int id, g_node &first, g_node &second) {
     name_chord(lengths, id, first, second);
     name_tangent(lengths, id, first, second);
-    for (const auto [one, other] : circles_shifted_along(lengths.facts, first, second))
-        if (one->same_radius_label(*other))
-            lengths.equate(id, name_segment(lengths, *one, *other));
+    for (const shifted_circles circles : circles_shifted_along(lengths.facts, first, second))
+        if (circles.first->same_radius_label(*circles.second) && are_cut_alike(first, second, circles))
+            lengths.equate(id, name_segment(lengths, *circles.first, *circles.second));
     name_radii_to(lengths, first);
     name_radii_to(lengths, second);
 }

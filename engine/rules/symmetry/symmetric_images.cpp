@@ -231,13 +231,19 @@ private:
                mirrored_directions_.contains(direction_key(line, image, axis));
     }
 
+    /// The ties may fail to tell, where the geometry at their far ends happens to lie at one place.
+    static bool lie_opposite(const g_node &geometry, const g_node &image, const g_node &axis) {
+        const vector2 along = axis.shape->line_direction(), across = place_of(image) - place_of(geometry);
+        const auto height = [&](const g_node &placed) {
+            return cross(along, place_of(placed) - axis.shape->line_point());
+        };
+        return height(geometry) * height(image) <= 0.0 &&
+               std::abs(dot(along, across)) <= std::abs(cross(along, across));
+    }
+
     bool are_images(const g_node &geometry, const g_node &image, const g_node &axis,
                     const image_ties &ties) const {
-        // The ties may fail to tell, where the geometry at their far ends happens to lie at one place.
-        const auto height = [&axis](const g_node &placed) {
-            return cross(axis.shape->line_direction(), placed.shape->position() - axis.shape->line_point());
-        };
-        if (!geometry.is_line() && height(geometry) * height(image) > 0.0)
+        if (!geometry.is_line() && !lie_opposite(geometry, image, axis))
             return false;
         if (geometry.is_line() && lines_mirror_directions(geometry, image, axis))
             return std::ranges::any_of(
