@@ -14,8 +14,7 @@ namespace sketch_solver {
 
 namespace {
 
-param_result search_from(double start, curve_functor &&functor) {
-    param_result result = root_finder(functor).solve(start);
+param_result or_start(param_result result, double start) {
     if (!result.found() && result.status != root_status::at_limit)
         result.first.value = start;
     return result;
@@ -51,7 +50,7 @@ param_result or_corner_at_hand(param_result found, std::array<double, 2> start, 
     const auto way_to = [start](const param_result &result) {
         return way_along(result.first, start[FIRST_CURVE]) + way_along(result.second, start[SECOND_CURVE]);
     };
-    double nearest = found.found() ? way_to(found) : 0.0;
+    double nearest = found.has_end() ? way_to(found) : INFINITY;
     for (const pair_side side : {FIRST_CURVE, SECOND_CURVE})
         for (const parameter_bound &corner : corners_beside(start[side], functor.domain(side))) {
             const pair_side other = opposite(side);
@@ -119,7 +118,8 @@ param_result normal_points_of_curves(const solve_geometry &curve, curve_handle &
 } // namespace
 
 param_result closest_point_on_curve(vector2 point, double start, const solve_geometry &curve) {
-    const param_result result = search_from(start, foot_functor(curve, point));
+    foot_functor functor(curve, point);
+    const param_result result = or_start(root_finder(functor).solve(start), start);
     if (result.found() || !has_angle_parameter(curve))
         return result;
     const auto turn_to = [start](double angle) { return std::abs(normalise_angle(angle - start)); };
@@ -131,7 +131,8 @@ param_result closest_point_on_curve(vector2 point, double start, const solve_geo
 param_result curve_line_tangent_point(vector2 direction, double start, const solve_geometry &curve) {
     if (has_angle_parameter(curve))
         return param_result::at(curve, ellipse_tangent_angle_near(direction, start, curve));
-    return search_from(start, line_tangent_functor(curve, direction));
+    line_tangent_functor functor(curve, direction);
+    return or_start(root_finder(functor).solve_nearby(start), start);
 }
 
 param_result curve_pair_nearest(const solve_geometry &first, const solve_geometry &second, double first_start,

@@ -46,6 +46,9 @@ struct param_result {
 
     bool found() const { return status >= root_status::converged && status <= root_status::on_break; }
 
+    /// A root, or the limit beyond which it lies.
+    bool has_end() const { return found() || status == root_status::at_limit; }
+
     /// The parameter on `curve`, on a copy of it or on an offset's base; null when there is none.
     const searched_parameter *on(const solve_geometry &curve) const;
     /// The corner of `curve` that is the solution.

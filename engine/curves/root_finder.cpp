@@ -55,10 +55,30 @@ param_result root_finder::solve(double start) {
             if (start_will_do)
                 t_.value = start;
         }
-        if (result_.found())
-            prefer_corner_at_hand(start);
     }
     result_.first.value = t_.value;
+    return result_;
+}
+
+param_result root_finder::solve_nearby(double start) {
+    solve(start);
+    const std::optional<parameter_segment> stretch = functor_.domain().locate(start);
+    if (!stretch || (!stretch->lower.is_corner() && !stretch->upper.is_corner()))
+        return result_;
+    const auto way_to = [&](double t) {
+        const solve_geometry &curve = functor_.curve();
+        return (curve.evaluate(t).point - curve.evaluate(start).point).length();
+    };
+    std::array corners{stretch->lower, stretch->upper};
+    if (way_to(corners[1].value) < way_to(corners[0].value))
+        std::swap(corners[0], corners[1]);
+    const double way = result_.has_end() ? way_to(result_.first.value) : INFINITY;
+    for (const parameter_bound &corner : corners)
+        if (corner.is_corner() && way_to(corner.value) < way && stop_on_break(corner)) {
+            result_.first.value = corner.value;
+            result_.first.stopped_at = END_NONE;
+            break;
+        }
     return result_;
 }
 
@@ -94,23 +114,6 @@ bool root_finder::starts_on_solving_corner() {
         return true;
     t_.leave_break(end);
     return false;
-}
-
-/// Beside an acute corner the tangent has turned so far that Newton's method makes for the next root.
-void root_finder::prefer_corner_at_hand(double start) {
-    const std::optional<parameter_segment> stretch = functor_.domain().locate(start);
-    if (!stretch->lower.is_corner() && !stretch->upper.is_corner())
-        return;
-    const auto way_to = [&](double t) {
-        const solve_geometry &curve = functor_.curve();
-        return (curve.evaluate(t).point - curve.evaluate(start).point).length();
-    };
-    std::array corners{stretch->lower, stretch->upper};
-    if (way_to(corners[1].value) < way_to(corners[0].value))
-        std::swap(corners[0], corners[1]);
-    for (const parameter_bound &corner : corners)
-        if (corner.is_corner() && way_to(corner.value) < way_to(t_.value) && stop_on_break(corner))
-            return;
 }
 
 void root_finder::iterate() {

@@ -7,7 +7,7 @@
 namespace sketch_solver {
 
 /// Finds a zero of a function of one curve parameter by a safeguarded Newton iteration: the one into whose
-/// basin the start falls, or a corner on the same stretch that is nearer. It follows the curve over breaks
+/// basin the start falls. It follows the curve over breaks
 /// and seams, and stops at its ends.
 class root_finder {
 public:
@@ -16,6 +16,9 @@ public:
 
     /// The result holds the root, or else the parameter at which the search gave up.
     param_result solve(double start);
+    /// The same, but a corner that solves the condition counts before a root that is farther from the start.
+    /// Beside an acute corner the tangent has turned so far that the iteration makes for the next root.
+    param_result solve_nearby(double start);
 
 private:
     bool evaluate();
@@ -29,7 +32,6 @@ private:
     bool after_step();
     bool stop(root_status status);
     bool stop_on_break(const parameter_bound &bound);
-    void prefer_corner_at_hand(double start);
     void polish();
 
     curve_functor &functor_;

@@ -42,7 +42,7 @@ double half_way(const solve_geometry &curve, double from, double to) {
 /// Where a condition only touches zero, Newton's method stops anywhere within the root of the resolution, or
 /// finds nothing. The zero of `extremum`, at which the condition turns back, is that place exactly.
 curve_root solve_condition(curve_functor &condition, curve_functor &&extremum, double start) {
-    const param_result search = root_finder(condition).solve(start);
+    const param_result search = root_finder(condition).solve_nearby(start);
     const curve_root root = root_of(search);
     const curve_point there(condition.curve(), root.at.first);
     const std::optional<function_value> at_root = condition.evaluate(there);
