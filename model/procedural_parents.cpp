@@ -51,10 +51,14 @@ bool may_depend_on(const QEBQZGeometry &curve, const QEBQZGeometryH &parent) {
     return true;
 }
 
-void tie_parent(const QEBQZGeometry &curve, const QEBQZGeometryH &parent) {
-    if (is_live(parent))
-        QEBQZConstraintFactory::Create(curve.GetWorkSet(), &curve, parent, NULL_element,
-                                       QEB2DCstType::Dependence);
+void tie_parent(QEBQZGeometry &curve, const QEBQZGeometryH &parent) {
+    const QEBQZElementH child(&curve), tied(parent);
+    if (!is_live(tied) || (!is_free(child) && !is_free(tied)))
+        return;
+    QEBQZConstraintFactory::Create(curve.GetWorkSet(), child, tied, NULL_element, QEB2DCstType::Dependence);
+    // A host that erases the dependence on notice of its creation does so before that knows the curve.
+    if (QEBQZConstraintIterator::Find(child, tied, QEB2DCstType::Dependence).IsNull() && is_live(child))
+        curve.RemoveDependence(tied);
 }
 
 void untie_parent(const QEBQZGeometry &curve, const QEBQZGeometryH &parent) {

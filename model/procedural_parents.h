@@ -18,8 +18,9 @@ std::vector<QEBQZGeometryH> tied_parents(const QEBQZGeometry &curve);
 /// Whether `parent` is alive, of the same model, and not itself computed from `curve`.
 bool may_depend_on(const QEBQZGeometry &curve, const QEBQZGeometryH &parent);
 
-/// Both do nothing for a parent that is null or erased. A parent that is untied stays in the sketch.
-void tie_parent(const QEBQZGeometry &curve, const QEBQZGeometryH &parent);
+/// Both do nothing for a parent that is null or erased. A parent that is untied stays in the sketch. A curve
+/// whose host does not let it be tied gives up the parent.
+void tie_parent(QEBQZGeometry &curve, const QEBQZGeometryH &parent);
 void untie_parent(const QEBQZGeometry &curve, const QEBQZGeometryH &parent);
 
 /// For `GetParents`: appends `parent` if there is one, but with `deep` the parents of a procedural one.

@@ -280,6 +280,21 @@ TEST_F(solved_curves, no_class_counts_as_solved_when_its_shape_is_erased) {
     }
 }
 
+TEST_F(solved_curves, an_arc_gives_up_a_curve_when_the_host_erases_the_new_tie_to_it) {
+    const QEBQZLineBdH bar = line({0, 0}, {10, 0});
+    const auto part = make<QEBQZArcBd>();
+    const auto former = std::exchange(QEBQZModel::CreateCallback,
+                                      [](QEBQZEditor *, const QEBQZElementH &created) { created.Erase(); });
+    part->SetCurve(bar);
+    QEBQZModel::CreateCallback = former;
+    QEBListValQEBQZGeometryH parents;
+    part->GetParents(0, parents);
+    EXPECT_EQ(parents.Size(), 0);
+    EXPECT_EQ(part->SetCurve(bar), S_OK);
+    part->GetParents(0, parents);
+    EXPECT_EQ(parents.Size(), 1);
+}
+
 TEST_F(solved_curves, every_class_is_dragged_with_what_lies_on_it) {
     for (int kind = 0; kind < number_of_bounded_species; ++kind) {
         const QEBQZCurveH curve = draw(species(kind));
