@@ -46,7 +46,8 @@ public:
     explicit root_collector(curve_functor &condition) : condition_(condition) {}
 
     void scan(const parameter_segment &segment) {
-        if (segment.lower.is_corner() && condition_.accepts_bound(segment.lower))
+        if (whole_corner_at(condition_.curve(), segment.lower.value) &&
+            condition_.accepts_bound(segment.lower))
             roots.push_back(segment.lower.value);
         std::vector<sample> samples;
         for (const curve_frame &frame : samples_over(condition_.curve(), segment))

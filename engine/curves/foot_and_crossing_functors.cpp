@@ -60,6 +60,8 @@ pair_function_value curve_pair_relation_functor::pair_value_at(const curve_frame
 std::optional<double>
 curve_pair_relation_functor::accepts_bound(pair_side side, const parameter_bound &corner, double other) {
     const curve_ref both_sides(corner, *curve(side));
+    if (both_sides.is_torn())
+        return std::nullopt;
     const solve_geometry &other_curve = *curve(opposite(side));
     const param_result foot = closest_point_on_curve(both_sides.point(), other, other_curve);
     if (!foot.found())

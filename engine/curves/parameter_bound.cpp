@@ -36,9 +36,12 @@ curve_ref::curve_ref(const parameter_bound &corner, const solve_geometry &curve)
     const curve_point from_below = corner.point_record(curve, GRX_DS_LOWER);
     const curve_point from_above = corner.point_record(curve, GRX_DS_UPPER);
     point_ = from_below.point;
+    point_above_ = from_above.point;
     before_ = tangent_at_corner(from_below, curve, GRX_DS_LOWER);
     after_ = tangent_at_corner(from_above, curve, GRX_DS_UPPER);
 }
+
+bool curve_ref::is_torn() const { return (point_above_ - point_).length() >= linear_resolution(); }
 
 bool curve_ref::is_sharp() const {
     return std::abs(cross(before_, after_)) > angular_resolution() || dot(before_, after_) < 0.0;
@@ -54,7 +57,8 @@ bool curve_ref::direction_inside(vector2 heading) const {
 bool curve_ref::point_at_corner(vector2 place) const {
     const double tolerance = zero_tolerance();
     const vector2 away = place - point_;
-    return away.length() < tolerance || (dot(away, before_) > -tolerance && dot(away, after_) < tolerance);
+    return away.length() < tolerance ||
+           (dot(away, before_) > -tolerance && dot(place - point_above_, after_) < tolerance);
 }
 
 discontinuity_side curve_ref::side_of_direction(vector2 heading) const {

@@ -36,11 +36,16 @@ struct parameter_bound {
 
 /// A corner of a curve, seen from both sides. Its tangent sweeps from the one side's to the other's, so a
 /// whole wedge of points has its foot there, and a whole fan of lines touches it.
+///
+/// The offset of a curve is torn at its corners: there the one piece ends and the next begins elsewhere. What
+/// would have its foot between the two ends, or would touch there, comes as near as it can at either.
 class curve_ref {
 public:
     curve_ref(const parameter_bound &corner, const solve_geometry &curve);
 
+    /// The end of the piece below.
     vector2 point() const { return point_; }
+    bool is_torn() const;
     /// The sum of the two unit tangents.
     vector2 direction() const { return before_ + after_; }
     /// Whether the two tangents differ by more than the angular resolution.
@@ -57,6 +62,7 @@ public:
 
 private:
     vector2 point_;
+    vector2 point_above_;
     vector2 before_;
     vector2 after_;
 };

@@ -93,6 +93,11 @@ std::optional<parameter_bound> parameter_domain::corner_at(double t) const {
     return std::nullopt;
 }
 
+std::optional<parameter_bound> whole_corner_at(const solve_geometry &curve, double t) {
+    const std::optional<parameter_bound> corner = domain_of(curve).corner_at(t);
+    return corner && !curve_ref(*corner, curve).is_torn() ? corner : std::nullopt;
+}
+
 bool parameter_domain::has_corners() const {
     for (int index = 1; index < segment_count(); ++index)
         if (segment(index).lower.is_corner())

@@ -66,6 +66,9 @@ inline bool has_angle_parameter(const solve_geometry &curve) {
     return curve.kind == GRX_ELLIPSE || curve.kind == GRX_OFFSET_OF_ELLIPSE;
 }
 
+/// The corner of `curve` at `t`, unless it is torn there.
+std::optional<parameter_bound> whole_corner_at(const solve_geometry &curve, double t);
+
 /// The curve's own domain, or the angle domain for a curve that has none.
 inline const parameter_domain &domain_of(const solve_geometry &curve) {
     const parameter_domain *own = curve.curve_function();

@@ -1,6 +1,7 @@
 #include "engine/curves/root_finder.h"
 
 #include "engine/base/angles.h"
+#include "engine/placement/geometry/kind_freedoms.h"
 
 #include <algorithm>
 #include <array>
@@ -95,9 +96,24 @@ bool root_finder::evaluate() {
     return true;
 }
 
+bool root_finder::is_tear(const parameter_bound &bound) const {
+    return bound.is_corner() && is_offset_kind(functor_.curve()) &&
+           curve_ref(bound, functor_.curve()).is_torn();
+}
+
+/// True when the solution would lie in the gap behind that end; the search has then ended on this side.
+bool root_finder::stop_at_tear(curve_end_tag end) {
+    if (!is_tear(t_.bound(end)) || !functor_.accepts_bound(t_.bound(end)))
+        return false;
+    t_.leave_break(end);
+    result_.status = root_status::at_limit;
+    return true;
+}
+
 /// True when `bound`, a break, is the solution; the search has then ended on it.
 bool root_finder::stop_on_break(const parameter_bound &bound) {
-    if (!(bound.is_corner() ? functor_.accepts_bound(bound) : functor_.converged_at_bound(bound)))
+    if (is_tear(bound) ||
+        !(bound.is_corner() ? functor_.accepts_bound(bound) : functor_.converged_at_bound(bound)))
         return false;
     t_.value = bound.value;
     if (bound.is_corner())
@@ -110,7 +126,7 @@ bool root_finder::starts_on_solving_corner() {
     const curve_end_tag end = t_.end_at_hand();
     if (end == END_NONE || !t_.bound(end).is_corner())
         return false;
-    if (stop_on_break(t_.bound(end)))
+    if (stop_on_break(t_.bound(end)) || stop_at_tear(end))
         return true;
     t_.leave_break(end);
     return false;
@@ -184,7 +200,7 @@ bool root_finder::step_towards(curve_end_tag end) {
         result_.first.stopped_at = end;
         return stop(root_status::at_limit);
     }
-    if (bound.is_break() && stop_on_break(bound))
+    if (bound.is_break() && (stop_on_break(bound) || stop_at_tear(end)))
         return false;
 
     if (bound.kind != bound_kind::seam)

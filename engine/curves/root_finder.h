@@ -31,6 +31,8 @@ private:
     bool line_search();
     bool after_step();
     bool stop(root_status status);
+    bool is_tear(const parameter_bound &bound) const;
+    bool stop_at_tear(curve_end_tag end);
     bool stop_on_break(const parameter_bound &bound);
     void polish();
 

@@ -94,7 +94,7 @@ curve_parameter curve_distance_equation::make_end_parameter(const g_node &curve,
     const p_node *parameter = find_p_node(curve, connection);
     foot.pinned = parameter && parameter->fixed_link && cluster.has_constraint(parameter->fixed_link);
     foot.may_hold = !foot.pinned && !connection.has_flag(D_HELP_UNKNOWN);
-    foot.may_rest_in_corner = !other.is_point() || connection.type == GRX_DISTANCE;
+    foot.may_rest_in_corner = !curve.is_offset() && (!other.is_point() || connection.type == GRX_DISTANCE);
 
     if (const curve_end_tag end = held_end_of(curve, connection);
         cluster.holds_curve_ends && end != END_NONE) {

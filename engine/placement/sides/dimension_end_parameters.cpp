@@ -22,7 +22,7 @@ bool is_held(const solve_geometry &curve, const dimension_value_access *access) 
 
 end_parameter held_end(const solve_geometry &curve, const dimension_value_access &access) {
     const double t = access.help_parameter(curve);
-    return {t, true, domain_of(curve).corner_at(t)};
+    return {t, true, whole_corner_at(curve, t)};
 }
 
 /// The trial solve starts nudged, so that it ends elsewhere if it can. An end or a corner of the curve would
@@ -68,8 +68,7 @@ end_parameter_pair ends_without_help(const solve_geometry &first, const solve_ge
                   closest_extremal_pair(first, second, curve_relation::nearest, on_first, on_second);
     const auto end_on = [found](const curve_handle &handle) {
         const double t = handle.parameter();
-        return end_parameter{t, found,
-                             handle.shape() ? domain_of(*handle.shape()).corner_at(t) : std::nullopt};
+        return end_parameter{t, found, handle.shape() ? whole_corner_at(*handle.shape(), t) : std::nullopt};
     };
     return {end_on(on_first), end_on(on_second)};
 }
