@@ -86,7 +86,10 @@ drag_focus::drag_focus(const node_graph &partition) {
                 chosen.push_back(member);
         chosen.push_back(nullptr);
     };
-    choose(partition.resolved_list, moving.mark());
+    // The base of an offset that changes may be held, and has no part in the plan.
+    for (const node_list *list :
+         {&partition.resolved_list, &partition.unresolved_list, &partition.unknown_list})
+        choose(*list, moving.mark());
     for (const node_list *list :
          {&partition.application_d_list, &partition.internal_d_list, &partition.application_r_list,
           &partition.internal_r_list, &partition.application_e_list, &partition.internal_e_list})

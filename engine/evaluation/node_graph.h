@@ -206,10 +206,8 @@ public:
     /// the node on its list.
     template <class Operation>
     void for_each_geometry(Operation &&operation) {
-        for_each_planned(operation);
-        if (!is_narrowed_)
-            for (node_list *list : {&unresolved_list, &unknown_list})
-                for_each_node(*list, operation);
+        for (node_list *list : {&resolved_list, &unresolved_list, &unknown_list})
+            for_each_in_focus(*list, operation);
     }
 
     /// The same for the application's dimensions, radii and equations.
@@ -245,14 +243,19 @@ private:
     }
 
     template <class Operation>
-    void for_each_planned(Operation &&operation) {
+    void for_each_in_focus(node_list &list, Operation &&operation) {
         if (!is_narrowed_)
-            return for_each_node(resolved_list, operation);
-        for (g_node *geometry : in_focus<g_node>(resolved_list)) {
+            return for_each_node(list, operation);
+        for (g_node *geometry : in_focus<g_node>(list)) {
             operation(*geometry);
             if (const node_list *members = geometry->member_list())
                 for_each_node(*members, operation);
         }
+    }
+
+    template <class Operation>
+    void for_each_planned(Operation &&operation) {
+        for_each_in_focus(resolved_list, operation);
     }
 
     /// The dimensions of the application and of the evaluation.
