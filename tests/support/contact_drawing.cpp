@@ -35,6 +35,18 @@ int freedoms_of(const figure &shape) {
 
 } // namespace
 
+figure any_free_form(dice &random) {
+    const double w = random.between(3.0, 6.0), h = random.between(3.0, 6.0), k = random.between(0.2, 0.6) * w;
+    switch (random.below(3)) {
+    case 0:
+        return bezier_chain({{w, 0}, {k, h}, {-0.5 * w, h}, {-w, 0}});
+    case 1:
+        return bezier_chain({{w, 0}, {w, h}, {-w, h}, {-w, 0}, {-w, -h}, {w, -h}}, true);
+    default:
+        return bezier_chain({{w, 0}, {k, h}, {-k, h}, {-w, 0}, {-k, -h}, {k, -h}}, true);
+    }
+}
+
 contact_drawing::contact_drawing(unsigned seed, contact_setting setting, double roughness)
     : random(seed), setting_(setting), roughness_(roughness) {
     switch (setting) {
@@ -120,20 +132,8 @@ figure contact_drawing::any_figure(geometry_type_code kind) {
         shape.radius = random.between(2.0, 6.0);
     if (kind == GRX_ELLIPSE)
         shape.minor_radius = shape.radius * random.between(0.3, 0.8);
-    if (kind == GRX_PARAMETRIC) {
-        const double w = random.between(3.0, 6.0), h = random.between(3.0, 6.0),
-                     k = random.between(0.2, 0.6) * w;
-        switch (random.below(3)) {
-        case 0:
-            shape = bezier_chain({{w, 0}, {k, h}, {-0.5 * w, h}, {-w, 0}});
-            break;
-        case 1: // an oval
-            shape = bezier_chain({{w, 0}, {w, h}, {-w, h}, {-w, 0}, {-w, -h}, {w, -h}}, true);
-            break;
-        default: // a lens, with two corners
-            shape = bezier_chain({{w, 0}, {k, h}, {-k, h}, {-w, 0}, {-k, -h}, {k, -h}}, true);
-        }
-    }
+    if (kind == GRX_PARAMETRIC)
+        shape = any_free_form(random);
     return moved_figure(shape, random.within(10.0), random.between(-pi, pi));
 }
 

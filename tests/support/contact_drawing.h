@@ -7,6 +7,10 @@
 
 namespace sketch_solver::test {
 
+/// An arch, an oval or a lens of Bezier pieces about the origin. All run anticlockwise and bend one way; the
+/// lens has two corners.
+figure any_free_form(dice &random);
+
 /// In what the free geometry of a `contact_drawing` is caught.
 enum class contact_setting { alone, in_set, with_mirror_image, in_pattern, in_cluster };
 

@@ -6,6 +6,7 @@
 #include "tests/engine/curves/drawn_curve.h"
 #include "tests/support/engine_test.h"
 #include "tests/support/random_construction.h"
+#include "tests/support/sketch_patterns.h"
 
 #include <algorithm>
 #include <numbers>
@@ -155,6 +156,21 @@ TEST_F(dense_scan, a_line_or_a_circle_that_only_touches_is_met) {
         const solve_circle circle(touch.point + 1.5 * touch.tangent().perpendicular(), 1.5);
         expect_among({touch.point}, on_first(intersection_point_pairs(shape, line)), "line");
         expect_among({touch.point}, on_first(intersection_point_pairs(shape, circle)), "circle");
+    });
+}
+
+TEST_F(dense_scan, another_curve_that_only_touches_is_met) {
+    for_many_curves(60, [&](const figure &curve, const solve_geometry &shape) {
+        const figure unplaced = curve_of_kind(static_cast<int>(random.below(curve_kinds)));
+        const auto any_place_on = [&](const figure &f) {
+            return track_of(f).at(random.between(track_of(f).lower, track_of(f).upper));
+        };
+        const track_point touch = any_place_on(curve), own = any_place_on(unplaced);
+        const double turn =
+            std::atan2(cross(touch.tangent(), own.tangent()), -dot(touch.tangent(), own.tangent()));
+        const auto other = shape_of(moved_figure(unplaced, touch.point - own.point, turn, own.point));
+        expect_among({touch.point}, on_first(intersection_point_pairs(shape, *other)), "crossing");
+        expect_among({touch.point}, on_first(extremal_point_pairs(shape, *other)), "normal");
     });
 }
 
