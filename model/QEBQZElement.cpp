@@ -111,6 +111,8 @@ void QEBQZElement::Notify(QEBQZEventType event) {
 
 unsigned long QEBQZElement::GetTimeStamp() const { return _stamp; }
 
+unsigned long QEBQZElement::_NextStamp() { return ++newest_stamp; }
+
 void QEBQZElement::SetUpToDate() {
     if (_stamp < newest_stamp)
         _stamp = ++newest_stamp;

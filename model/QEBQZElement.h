@@ -94,6 +94,7 @@ protected:
     QEB2DCstDiag _diagnostic = QEB2DCstDiag::NotSolved;
 
 private:
+    friend class QEBQZConstraintManager;
     friend class QEBQZLink;
     friend class QEBQZLinkIterator;
     friend class QEBQZSetDependence;
@@ -102,6 +103,9 @@ private:
 
     /// Who is told when an element that links to this one has changed.
     virtual QEBQZElementH _Addressee() const { return this; }
+
+    /// A stamp older than that of whatever is modified from now on, and newer than all others.
+    SKETCH_SOLVER_INTERNAL static unsigned long _NextStamp();
 
     void AddLink(const QEBQZLinkH &link);
     void RemoveLink(const QEBQZLinkH &link);

@@ -238,12 +238,16 @@ HRESULT QEBQZConstraintManager::Run(const std::function<HRESULT()> &operation) {
         return E_FAIL;
 
     _refusers.clear();
+    // A host that hears notices during the run may redraw geometry meanwhile.
+    const bool may_be_redrawn = QEBQZModel::InterfaceCallback != nullptr;
+    const unsigned long started_at = QEBQZElement::_NextStamp();
     HRESULT status;
     {
         const raised_flag occupied(_occupied);
         _procedural_curves.note_solved();
         status = operation();
     }
+    _left_at = may_be_redrawn ? started_at : QEBQZElement::_NextStamp();
     CatchUp();
     return status;
 }

@@ -163,6 +163,9 @@ private:
     /// Of those that are alive and have one.
     static node_array NodesOf(const QEBListValQEBQZGeometryH &geometries);
     void Solve(const node_array &listed, bool again, sketch_solver::solve_mode mode);
+    /// Tells the engine what has been redrawn since the last run. It takes what is marked for all that has
+    /// changed.
+    void MarkRedrawn();
     /// S_FALSE for a failed constraint and for geometry that the model could not take; the evaluation is then
     /// undone in the second case, unless `undone` says that it has been. E_UNEXPECTED when all is well but
     /// the end of a curve cannot follow its point, or a mid-point the middle of its line.
@@ -204,6 +207,8 @@ private:
 
     /// The geometry that has not taken its result of the last evaluation.
     std::vector<QEBQZElementH> _refusers;
+    /// Geometry with a newer stamp has been redrawn since the engine last left it.
+    unsigned long _left_at = 0;
     /// The answer of the last solve, which stands for as long as the sketch does not change.
     HRESULT _verdict = S_OK;
     sketch_solver::procedural_curves _procedural_curves;

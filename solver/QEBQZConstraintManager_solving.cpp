@@ -76,10 +76,19 @@ auto QEBQZConstraintManager::NodesOf(const QEBListValQEBQZGeometryH &geometries)
 
 void QEBQZConstraintManager::Solve(const node_array &listed, bool again, solve_mode mode) {
     const int count = static_cast<int>(listed.size());
-    if (again)
+    if (again) {
+        MarkRedrawn();
         _engine->re_evaluate(count, listed.data(), true, mode);
-    else
+    } else {
         _engine->evaluate(count, listed.data(), mode);
+    }
+}
+
+void QEBQZConstraintManager::MarkRedrawn() {
+    for (QEBQZWorkSetIterator member(_model); member();)
+        if (const QEBQZElementH geometry = member.key();
+            geometry->GetTimeStamp() > _left_at && geometry->HasNode() && !is_constraint(geometry))
+            _engine->changed_g(node_of<g_node>(*geometry.Get()), CHANGED_UNTIL_RE_EVALUATE);
 }
 
 bool QEBQZConstraintManager::HasFailedConstraint(result_reading reading) {

@@ -87,6 +87,21 @@ TEST_F(moving, in_relaxation_solves_what_the_first_attempt_could_not) {
     EXPECT_NEAR(tip->GetPoint().DistanceTo(anchor->GetPoint()), 3, 1e-4);
 }
 
+TEST_F(moving, solves_what_was_redrawn_before_yet_another_change_of_something_else) {
+    const auto rail = line({6, -14}, {-8, -18});
+    const auto tie = relate(Coincidence, rail, point(1, 2));
+    // Small figures share a partition of the engine, which would be solved as a whole.
+    for (int i = 0; i < 10; ++i)
+        relate(Coincidence, rail, point(i, 5));
+    const auto size = dimension(Radius, 7, circle(-16, 40, 7));
+    ASSERT_EQ(solve(), S_OK);
+    for (int i = 1; i <= 4; ++i) {
+        rail->SetEndPoints({6, -14.0 + i}, {-8.0 + i, -18});
+        EXPECT_EQ(change(size, 7 + i, 1), S_OK);
+        EXPECT_LT(miss_of(tie), 1e-5) << i;
+    }
+}
+
 TEST_F(triangle, leaves_unchanged_what_hangs_on_a_failure) {
     const auto beyond = point(4, 9);
     dimension(Distance, 3, apex, beyond);
