@@ -242,9 +242,11 @@ bool g_node::status_is_done() const {
 void g_node::classify_definition(bool loosely) {
     if (is_auxiliary_node())
         return;
-    // Two exact constructions of one place differ by rounding only; approximate ones by the resolutions.
-    double angular = std::min(1000.0 * epsilon, angular_resolution());
-    double linear = std::max(10.0 * zero_tolerance(), angular);
+    // Two exact constructions of one place differ by rounding only, which lines at a small angle magnify;
+    // approximate ones by the resolutions.
+    constexpr double magnification = 1000.0;
+    double angular = std::min(magnification * epsilon, angular_resolution());
+    double linear = std::max(magnification * zero_tolerance(), angular);
     const bool approximate = std::ranges::min(mode_words) == LEVEL_APPROXIMATE;
     if (loosely || approximate) {
         // Magnified rounding stays far below a coarse resolution, whereas the share of a nudge that falls

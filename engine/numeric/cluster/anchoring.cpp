@@ -216,16 +216,24 @@ bool anchor_scale(numeric_cluster &cluster) {
     return !is_open || anchor_radius(cluster);
 }
 
-std::optional<std::array<int, 2>> find_gauge_columns(const numeric_cluster &cluster) {
-    std::optional<int> first;
+std::optional<gauge> find_gauge(const numeric_cluster &cluster) {
+    const member_record *first = nullptr;
+    int first_column = 0;
     for (const member_record &record : cluster.members) {
         for (int component = 0; component < record.roles.count; ++component) {
             if (!record.roles.is_position(component) || var_fixed(record, component))
                 continue;
-            if (first)
-                return std::array{*first, record.columns[component]};
-            first = record.columns[component];
-            break;
+            const int column = record.columns[component];
+            if (!first) {
+                first = &record;
+                first_column = column;
+                break;
+            }
+            // Two sides of a rhombus lie equally far from the others, and the plain sum of that may stay as
+            // it is while the figure shrinks.
+            constexpr double golden_ratio = 0.618033988749895;
+            const bool are_sides = first->node->is_line() && record.node->is_line();
+            return gauge{{first_column, column}, {1.0, are_sides ? golden_ratio : 1.0}};
         }
     }
     return std::nullopt;

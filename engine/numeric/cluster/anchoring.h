@@ -2,7 +2,8 @@
 
 // Takes away the freedoms of a cluster that no constraint can settle. All of these need its records prepared.
 
-#include <array>
+#include "engine/numeric/equations/gauge_equation.h"
+
 #include <optional>
 
 namespace sketch_solver {
@@ -24,8 +25,8 @@ void anchor_turn_of_cut_piece(numeric_cluster &cluster);
 /// must then keep it from shrinking.
 bool anchor_scale(numeric_cluster &cluster);
 
-/// For the gauge row: a free position column of each of the first two members that have one.
-std::optional<std::array<int, 2>> find_gauge_columns(const numeric_cluster &cluster);
+/// The sum of a free position unknown of each of the first two members that have one.
+std::optional<gauge> find_gauge(const numeric_cluster &cluster);
 
 /// Whether the members are one geometry, with any of its offsets. Needs no records.
 bool is_offset_family(const numeric_cluster &cluster);

@@ -83,8 +83,8 @@ bool cluster_builder::build(equation_walk walk, bool hold_lone_curve) {
         cluster.dependences = std::make_unique<dependence_equation>(cluster);
 
     if (!scale_anchored)
-        if (const auto columns = find_gauge_columns(cluster))
-            new gauge_equation(cluster.rows++, cluster.equations, *columns);
+        if (const std::optional<gauge> held = find_gauge(cluster))
+            new gauge_equation(cluster.rows++, cluster.equations, *held);
     cluster.regular_rows = cluster.rows;
     return true;
 }

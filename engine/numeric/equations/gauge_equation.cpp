@@ -8,8 +8,8 @@ namespace sketch_solver {
 void gauge_equation::add_residuals(dense_vector &residuals) { residuals[first_row] = 0.0; }
 
 void gauge_equation::add_derivatives(sparse_matrix &jacobian, dense_vector & /*step_bounds*/) {
-    for (int column : columns)
-        jacobian(first_row, column) += 1.0;
+    for (const std::size_t i : {0, 1})
+        jacobian(first_row, held.columns[i]) += held.weights[i];
 }
 
 } // namespace sketch_solver

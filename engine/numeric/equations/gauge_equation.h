@@ -6,12 +6,18 @@
 
 namespace sketch_solver {
 
-/// The extra row of a cluster whose size nothing fixes: it holds the sum of two position unknowns where
-/// it is, so that the cluster cannot shrink to a point.
+/// A weighted sum of two position unknowns.
+struct gauge {
+    std::array<int, 2> columns;
+    std::array<double, 2> weights;
+};
+
+/// The extra row of a cluster whose size nothing fixes: it holds the gauge where it is, so that the cluster
+/// cannot shrink to a point.
 class gauge_equation final : public equation {
 public:
-    gauge_equation(int row, equation_list &list, std::array<int, 2> held_columns)
-        : equation(row, list, 1), columns(held_columns) {}
+    gauge_equation(int row, equation_list &list, const gauge &held_sum)
+        : equation(row, list, 1), held(held_sum) {}
 
     equation_kind kind() const override { return equation_kind::gauge; }
     void add_residuals(dense_vector &residuals) override;
@@ -20,7 +26,7 @@ public:
     bool is_redundancy_candidate() const override { return true; }
 
 private:
-    std::array<int, 2> columns;
+    gauge held;
 };
 
 } // namespace sketch_solver

@@ -5,6 +5,7 @@
 #include "engine/base/abort_check.h"
 #include "engine/graph/duplicate_connections.h"
 #include "engine/placement/geometry/closest_points.h"
+#include "engine/placement/geometry/geometry_tests.h"
 #include "engine/rules/connections/connection_contacts.h"
 #include "engine/rules/connections/connection_order.h"
 #include "engine/rules/symmetry/mirror_searches.h"
@@ -232,18 +233,15 @@ private:
     }
 
     /// The ties may fail to tell, where the geometry at their far ends happens to lie at one place.
-    static bool lie_opposite(const g_node &geometry, const g_node &image, const g_node &axis) {
-        const vector2 along = axis.shape->line_direction(), across = place_of(image) - place_of(geometry);
-        const auto height = [&](const g_node &placed) {
-            return cross(along, place_of(placed) - axis.shape->line_point());
-        };
-        return height(geometry) * height(image) <= 0.0 &&
-               std::abs(dot(along, across)) <= std::abs(cross(along, across));
+    static bool are_drawn_mirrored(const g_node &geometry, const g_node &image, const g_node &axis) {
+        const vector2 mirrored = mirror_point_in_line(place_of(geometry), *axis.shape);
+        const double between = (place_of(image) - place_of(geometry)).length();
+        return (mirrored - place_of(image)).length() < between / 2.0;
     }
 
     bool are_images(const g_node &geometry, const g_node &image, const g_node &axis,
                     const image_ties &ties) const {
-        if (!geometry.is_line() && !lie_opposite(geometry, image, axis))
+        if (!geometry.is_line() && !are_drawn_mirrored(geometry, image, axis))
             return false;
         if (geometry.is_line() && lines_mirror_directions(geometry, image, axis))
             return std::ranges::any_of(

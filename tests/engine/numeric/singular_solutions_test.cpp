@@ -59,5 +59,32 @@ TEST(a_singular_solution, is_kept_when_newton_runs_away_from_it) {
               "");
 }
 
+// Its sides lie equally far from those that are fixed, and a dead centre is near where it has no size. What
+// keeps it from shrinking must not depend on the rest.
+TEST(a_rhombus_of_open_size, is_not_over_defined) {
+    EXPECT_EQ(failure_of(R"(
+        line a 0 0 1 0 fixed
+        line b 0 0 1 2 fixed
+        line c 0 4 1 0.01
+        line d 5 0 1 2.02
+        point P 2 4
+        point Q 7 4.05
+        point R 5 0.02
+        parallel a c
+        parallel b d
+        coincident P b
+        coincident P c
+        coincident Q c
+        coincident Q d
+        coincident R d
+        coincident R a
+        equal_distance P Q Q R
+        evaluate
+        expect-solved
+        expect-near P 2 4 2
+    )"),
+              "");
+}
+
 } // namespace
 } // namespace sketch_solver::test
