@@ -133,10 +133,9 @@ private:
     /// Across the axis a line is its own image, and what touches it twice may lie anywhere.
     static bool are_one_line(const symmetry &pair) {
         constexpr double least_cosine = 1.0 / 16.0;
-        return pair.first.is_line() &&
-               (pair.first.opposite_direction_label(pair.axis) ||
-                std::abs(dot(pair.first.shape->line_direction(), pair.axis.shape->line_direction())) <
-                    least_cosine);
+        return pair.first.is_line() && (pair.first.opposite_direction_label(pair.axis) ||
+                                        std::abs(dot(pair.first.shape->line_direction(),
+                                                     pair.axis.shape->line_direction())) < least_cosine);
     }
 
     bool relate(const symmetry &pair, g_node &tied, const mirrored_keys &ties) {
