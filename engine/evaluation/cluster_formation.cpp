@@ -62,6 +62,8 @@ bool try_cluster(node_graph &graph, g_node &seed, cluster_pass pass, bool analys
 
 /// In how many ways the members can move as one body.
 int rigid_motions_of(const numeric_cluster &cluster) {
+    if (!cluster.has_real_geometry)
+        return 0;
     const bool can_turn = !constraints_keep_from_turning(cluster);
     if (cluster.referred.empty())
         return can_turn ? 3 : 2;

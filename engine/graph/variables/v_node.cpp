@@ -102,7 +102,7 @@ void v_node::refresh_identity_group(hand_over occasion) {
     if (!is_undo(occasion))
         known_value_.tell(occasion, value());
     if (!current_is_identity())
-        scalar().hand_back();
+        scalar().tell_application(known_value_.now());
 }
 
 // ---- Statuses ----
@@ -147,7 +147,8 @@ void v_node::classify_definition(bool /*loosely*/) {
     double difference = final_value - value_in(MODE_THIRD);
     if (has_direction())
         difference = std::remainder(difference, full_turn);
-    const double tolerance = std::max(std::min(most_magnification * zero_tolerance(), linear_resolution()),
+    const double rounding = has_direction() ? epsilon : zero_tolerance();
+    const double tolerance = std::max(std::min(most_magnification * rounding, linear_resolution()),
                                       1000.0 * epsilon * std::abs(final_value));
     set_solve_state(*this, std::abs(difference) <= tolerance ? WELL_DEF : UNDER_DEF);
 }

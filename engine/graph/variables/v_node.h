@@ -41,6 +41,9 @@ public:
     /// Where it has nothing but an inequality and one other link, that link: its connection says nothing
     /// while the bound is not reached, and only gives the variable its value. Else null.
     const link_end *bounded_link() const;
+    /// How firmly what it would be computed from holds it: 1, or less when a slight change of another unknown
+    /// throws it far.
+    double hold() const;
     /// Takes the value that the connection at one of its term links implies; false when there is none.
     bool take_value_from(const link_end &link);
     /// Takes what the dimension measures, on the sides that it has recorded, as the value to start from.
@@ -69,7 +72,7 @@ public:
     void refresh_identity_group(hand_over occasion) override;
     /// The application has heard of none, so the value is what it was, and there is no undo.
     void forget_solution();
-    void refresh_shape() override { scalar().take_current_value(); }
+    void refresh_shape() override { scalar().take_told_value(known_value_.now()); }
     bool size_unchanged() override { return shape->radii_unchanged(); }
 
     // Statuses

@@ -156,6 +156,22 @@ const link_end *v_node::bounded_link() const {
                : other;
 }
 
+double v_node::hold() const {
+    constexpr std::size_t most_compared = 20; // of an equation that names thousands each is asked
+    constexpr double firm = 1.0;
+    const link_end *link = term_links.enabled().front();
+    const e_node *equation = link ? link->connection()->as_e_node() : nullptr;
+    if (!equation || equation->terms().size() > most_compared)
+        return firm;
+    double own = 0.0, steepest = 0.0;
+    for (const term_link *term : equation->terms())
+        if (term->variable()) {
+            const double slope = std::abs(term->derivative().value_or(0.0));
+            (term == link ? own : steepest) = std::max(term == link ? own : steepest, slope);
+        }
+    return own < steepest ? own / steepest : firm;
+}
+
 local_solve_code v_node::classify_local_solve(g_node **out_node, ptr_stack<link_end> *, bool) {
     if (out_node)
         *out_node = this;

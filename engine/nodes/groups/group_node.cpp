@@ -5,6 +5,7 @@
 #include "engine/graph/r_node.h"
 #include "engine/graph/spreading_functors.h"
 #include "engine/graph/variables/e_node.h"
+#include "engine/graph/variables/v_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/iteration/cluster_continuation.h"
 #include "engine/placement/drivers/side_recording.h"
@@ -25,6 +26,8 @@ bool is_failure(node_status status) { return status >= NOT_CONSISTENT_DIMENSIONS
 bool may_hide_a_motion(const numeric_cluster &cluster) {
     return cluster.rows < cluster.unknowns &&
            std::ranges::any_of(cluster.members, [](const member_record &record) {
+               if (const v_node *variable = record.node->as_v_node())
+                   return std::abs(variable->scalar().current_delta()) < linear_resolution();
                const solve_geometry &shape = *record.node->shape;
                return record.node->has_position_kind() &&
                       (shape.position() - shape.raw_position()).length() < linear_resolution();
@@ -326,8 +329,11 @@ void solved_group_node::notify_connections() {
 }
 
 void solved_group_node::discard_solution() {
+    // Shared values are measured anew. A variable has kept its own, and what is placed from it still stands
+    // at the target of the drag.
     for (const member_record &member : cluster->members)
-        member.node->value_hook();
+        if (!member.node->is_variable())
+            member.node->value_hook();
 }
 
 bool solved_group_node::collect_fixed_frontier_marked(ptr_stack<g_node> &frontier,

@@ -1,5 +1,6 @@
 // Of the nodes that wait, the one whose links hold it most firmly is taken out of the graph first.
 
+#include "engine/graph/variables/v_node.h"
 #include "engine/nodes/g_node/group_links.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/nodes/g_node/neighbour_searches.h"
@@ -275,8 +276,8 @@ double chain_measure(g_node &geometry) {
 } // namespace
 
 double local_measure_of(g_node &geometry) {
-    if (geometry.is_variable())
-        return held_at_right_angles;
+    if (const v_node *variable = geometry.as_v_node())
+        return variable->hold();
     switch (geometry.local_code) {
     case LOCAL_SPLIT_CENTRE:
     case LOCAL_SPLIT_ELLIPSE_RADII:

@@ -57,7 +57,9 @@ void solve_scalar::read_start_sign() {
         sign = base >= 0.0 ? GRX_VDIST_POSITIVE : GRX_VDIST_NEGATIVE;
 }
 
-void solve_scalar::hand_back() const { frustum::variable_new_value(value(), application_geometry); }
+void solve_scalar::tell_application(double value) const {
+    frustum::variable_new_value(value, application_geometry);
+}
 
 void solve_scalar::report_status(g_status_code old_status, g_status_code new_status) const {
     if (old_status != new_status)

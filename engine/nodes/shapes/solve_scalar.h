@@ -24,14 +24,14 @@ public:
     double current_delta() const;
     /// A free variable ignores `measured` and asks the application. What is not finite changes nothing.
     void set_base(double measured);
-    void take_current_value() { base = value(); }
+    /// The value that the application now knows is the one to start from.
+    void take_told_value(double told) { base = told; }
 
     /// Asks the application on which side a tied distance starts.
     void read_start_sign();
     /// GRX_VDIST_POSITIVE or GRX_VDIST_NEGATIVE.
     vdist_sign start_sign() const { return sign; }
-    /// Hands the current value to the application.
-    void hand_back() const;
+    void tell_application(double value) const;
     void report_status(g_status_code old_status, g_status_code new_status) const;
 
     // The counterparts of the stage operations of the transforms.
