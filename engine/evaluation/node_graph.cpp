@@ -297,35 +297,21 @@ void node_graph::end_parametric_pass() {
 }
 
 void node_graph::update_connection_values_for(evaluation_operation operation) {
-    const bool with_directions = !keeps_plan_in(operation);
     // All of them, also in a narrowed drag, which must notice a value that was changed without a word.
     const bool was_narrowed = std::exchange(is_narrowed_, false);
     bool any_changed = false;
+    bool any_redirected = false;
     for_each_application_connection([&](connector &connection) {
         const double before = connection.access->value();
-        connection.update_value_access(with_directions);
+        const measuring_direction along = connection.access->directed_data();
+        connection.update_value_access(operation != OPERATION_UNDO);
         any_changed = any_changed || connection.access->value() != before;
+        any_redirected = any_redirected || !connection.access->directed_data().agrees_with(along);
     });
     is_narrowed_ = was_narrowed && !any_changed;
-}
-
-/// The plan rests on the directions of directed distances, so these are read only when a new one will be
-/// made.
-bool node_graph::keeps_plan_in(evaluation_operation operation) const {
-    if (kind_ == KIND_NONE)
-        return false;
-    switch (operation) {
-    case OPERATION_RE_EVALUATE:
-    case OPERATION_OLD_RE_EVALUATE:
-        return holds_evaluation_plan();
-    case OPERATION_DYNAMIC_EVALUATE:
-    case OPERATION_OLD_TRANSFORM:
-        return has_solution();
-    case OPERATION_UNDO:
-        return true;
-    default:
-        return false;
-    }
+    // A plan rests on the directions of directed distances.
+    if (any_redirected)
+        reset_state(RESET_KEEP_CHANGES);
 }
 
 void node_graph::finish_value_access() {

@@ -269,7 +269,6 @@ private:
     // State and exchange (node_graph.cpp)
 
     bool has_solution() const;
-    bool keeps_plan_in(evaluation_operation operation) const;
     bool has_motion_to_report() const;
     hand_over hand_over_occasion() const;
 

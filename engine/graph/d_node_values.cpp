@@ -1,5 +1,6 @@
 // What a dimension asks for: its value, its direction, its chirality and its help points.
 
+#include "engine/base/resolution_context.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/graph_contents.h"
 #include "engine/nodes/g_node/g_node.h"
@@ -21,6 +22,11 @@ vector2 measuring_direction::unit() const {
     default:
         return unit_vector(vector);
     }
+}
+
+bool measuring_direction::agrees_with(const measuring_direction &other) const {
+    return kind == other.kind && line == other.line &&
+           (unit_vector(vector) - unit_vector(other.vector)).length() < angular_resolution();
 }
 
 double d_node::value() const {

@@ -22,8 +22,9 @@ patterned_d_node::patterned_d_node(g_node &first, g_node &second, g_node &patter
 int patterned_d_node::stated_multiplier() const {
     if (!access->application)
         return multiplier_;
-    return frustum::pattern_multiplier(access->application, end_node_1->application_geometry(),
-                                       end_node_2->application_geometry());
+    const int answered = frustum::pattern_multiplier(access->application, end_node_1->application_geometry(),
+                                                     end_node_2->application_geometry());
+    return answered == std::numeric_limits<int>::min() ? 0 : answered;
 }
 
 void patterned_d_node::prepare() {
@@ -32,11 +33,7 @@ void patterned_d_node::prepare() {
         step_aside();
         return;
     }
-    // The one number that has no negative counts as none.
     multiplier_ = stated_multiplier();
-    if (multiplier_ == std::numeric_limits<int>::min())
-        multiplier_ = 0;
-
     graph_contents *graph = owner_node();
     assert(graph && "the hub and the spokes need a partition");
     hub = new d3_hub_node(*this, graph->unknown_list);

@@ -25,11 +25,12 @@ public:
 
     /// As the plan has it. Can be negated; with 0 the constraint never holds.
     int multiplier() const { return multiplier_; }
-    /// As the application answers now.
+    /// As the application answers now; 0 for the one number that has no negative.
     int stated_multiplier() const;
 
     /// Makes the hub, and for round geometry the connections that keep the radii equal.
     void prepare() override;
+    bool premise_holds() const override { return stated_multiplier() == multiplier_; }
     void restore_ends() override;
     d_status_code merge_d_status(d_status_code status) override;
 

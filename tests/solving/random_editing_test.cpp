@@ -79,25 +79,16 @@ public:
     /// The first thing that goes wrong, in words; empty when nothing does.
     std::string run() {
         using edit = void (session::*)();
-        static constexpr edit edits[] = {&session::add_geometry,
-                                         &session::add_dimension,
-                                         &session::complete,
-                                         &session::erase_geometry,
-                                         &session::erase_dimension,
-                                         &session::toggle_fixed,
-                                         &session::toggle_frozen,
-                                         &session::free_all,
-                                         &session::change_values,
-                                         &session::redraw,
-                                         &session::reset,
-                                         &session::count_freedoms,
-                                         &session::evaluate,
-                                         &session::evaluate,
-                                         &session::re_evaluate,
-                                         &session::re_evaluate,
-                                         &session::re_evaluate,
-                                         &session::solve_and_undo,
-                                         &session::undo};
+        static constexpr edit edits[] = {&session::add_geometry,    &session::add_dimension,
+                                         &session::complete,        &session::erase_geometry,
+                                         &session::erase_dimension, &session::toggle_fixed,
+                                         &session::toggle_frozen,   &session::free_all,
+                                         &session::change_values,   &session::redirect,
+                                         &session::redraw,          &session::reset,
+                                         &session::count_freedoms,  &session::evaluate,
+                                         &session::evaluate,        &session::re_evaluate,
+                                         &session::re_evaluate,     &session::re_evaluate,
+                                         &session::solve_and_undo,  &session::undo};
         for (int count = 0; count < edits_per_session && fault_.empty(); ++count) {
             (this->*random_.pick(edits))();
             note(drawing_.breach());
@@ -208,6 +199,29 @@ private:
             if (exists(tie.drawn) && tie.drawn->has_value())
                 drawing_.set_value(*tie.drawn, planned(tie).value);
         log("values");
+    }
+
+    /// The directed distances of one geometry are measured along each other's directions. Before the next
+    /// solve the engine could not know of a line that is erased.
+    void redirect() {
+        const std::size_t step = random_.pick(ties_).step;
+        const auto is_drawn = [this](const construction_tie &tie) {
+            return exists(geometries_[tie.direction_line]);
+        };
+        if (!std::ranges::all_of(plan_.steps[step].ties, is_drawn) || !plan_.redirect(step))
+            return;
+        for (const drawn_tie &tie : ties_) {
+            if (tie.step != step || !exists(tie.drawn))
+                continue;
+            const dimension described = plan_.describe(step, planned(tie), geometries_);
+            tie.drawn->direction_kind = described.direction_kind;
+            tie.drawn->direction = described.direction;
+            tie.drawn->direction_line = described.direction_line;
+            tie.drawn->help = described.help;
+            drawing_.set_value(*tie.drawn, described.value);
+        }
+        log("redirect");
+        re_evaluate();
     }
 
     void redraw() {

@@ -330,6 +330,25 @@ void construction::vary(dice &random) {
     }
 }
 
+bool construction::redirect(std::size_t index) {
+    construction_step changed = steps[index];
+    construction_tie *last = nullptr;
+    for (construction_tie &tie : changed.ties) {
+        if (tie.direction_kind == GRX_NOT_DIRECTED)
+            continue;
+        if (last) {
+            std::swap(tie.direction_kind, last->direction_kind);
+            std::swap(tie.direction, last->direction);
+            std::swap(tie.direction_line, last->direction_line);
+        }
+        last = &tie;
+    }
+    if (!last || !settle(changed, steps))
+        return false;
+    steps[index] = std::move(changed);
+    return true;
+}
+
 dimension construction::describe(std::size_t index, const construction_tie &tie,
                                  const std::vector<geometry *> &geometries) const {
     dimension described;

@@ -64,6 +64,9 @@ struct construction {
 
     /// Moves the solution a little, and gives the dimensions the values that they have there.
     void vary(dice &random);
+    /// Lets the directed distances of a step change their directions among themselves. False when they would
+    /// then leave a doubt, and stay as they are.
+    bool redirect(std::size_t index);
 
     /// What `tie` of step `index` is between these geometries, which stand for the steps.
     dimension describe(std::size_t index, const construction_tie &tie,

@@ -44,6 +44,8 @@ struct measuring_direction {
     g_node *line = nullptr; ///< for the two kinds that are relative to a line
 
     bool is_directed() const { return kind != GRX_NOT_DIRECTED; }
+    /// Both are along one line, or along one vector, or neither is directed.
+    bool agrees_with(const measuring_direction &other) const;
 
     /// The direction of a directed distance as its line lies now.
     vector2 unit() const;

@@ -167,15 +167,10 @@ bool parallel_lines(const g_node &first, const g_node &second) {
            (first.same_direction_label(second) || are_parallel(*first.shape, *second.shape));
 }
 
-bool concentric_circles(const g_node &first, const g_node &second) {
-    return first.is_circle_kind() && second.is_circle_kind() &&
+/// Distances from two such geometries put a point on one circle, and let a line turn about one place.
+bool have_one_centre(const g_node &first, const g_node &second) {
+    return first.folded_kind() == GRX_POINT && second.folded_kind() == GRX_POINT &&
            (first.same_position_label(second) || same_position(*first.shape, *second.shape));
-}
-
-/// Distances from two such geometries put a point on one circle.
-bool share_a_centre(const g_node &first, const g_node &second) {
-    return first.has_position_kind() && second.has_position_kind() && !first.is_ellipse_like() &&
-           !second.is_ellipse_like() && first.same_position_label(second);
 }
 
 /// Whether a directed distance is measured across `line`, and so fixes what a distance from the line fixes.
@@ -224,17 +219,17 @@ bool connections_equivalent(const link_end &new_end, const link_end &known_end) 
         return true;
     switch (geometry.kind()) {
     case GRX_POINT:
-        return parallel_lines(first_far, second_far) || share_a_centre(first_far, second_far) ||
+        return parallel_lines(first_far, second_far) || have_one_centre(first_far, second_far) ||
                measures_across(*second, first_far) || measures_across(*first, second_far) ||
                curve_straight_along_line(first_far, second_far, *second) ||
                curve_straight_along_line(second_far, first_far, *first);
     case GRX_LINE:
-        return first_far.is_point() && second_far.is_point() && same_set_or_identical(first_far, second_far);
+        return have_one_centre(first_far, second_far);
     case GRX_CIRCLE:
         // Between parallel tangents a circle can still slide, once its radius is known.
         return first->type == GRX_TANGENT && second->type == GRX_TANGENT &&
                !(geometry.underdefined_word & GRX_RADIUS_UNDERDEFINED) &&
-               (parallel_lines(first_far, second_far) || concentric_circles(first_far, second_far));
+               (parallel_lines(first_far, second_far) || have_one_centre(first_far, second_far));
     default:
         return false;
     }

@@ -47,6 +47,36 @@ TEST(evaluation, re_evaluate_keeps_the_plan_only_while_mode_and_model_stay) {
     EXPECT_EQ(drawing.status(drawing.c), G_UNDER_DEFINED);
 }
 
+TEST(evaluation, a_new_direction_or_multiplier_spoils_the_plan) {
+    sketch drawing;
+    geometry &origin = drawing.fix(drawing.point({0.0, 0.0})), &slope = drawing.line({0.0, 9.0}, {0.6, 0.8});
+    geometry &next = drawing.point({2.0, 0.0}), &last = drawing.point({4.0, 0.0});
+    geometry &row = drawing.add_pattern(drawing.fix(drawing.line({0.0, 0.0}, {1.0, 0.0})));
+    drawing.patterned(origin, next, row, 1);
+    dimension &repeated = drawing.patterned(origin, last, row, 2);
+    drawing.distance(origin, next, 3.0);
+    dimension &reach = drawing.distance(origin, drawing.point({5.0, 4.0}), 6.0);
+    drawing.engine().evaluate();
+
+    const auto expect_followed = [&drawing](const dimension &changed) {
+        drawing.engine().changed_d(changed.handle, CHANGED_UNTIL_RE_EVALUATE);
+        drawing.engine().re_evaluate();
+        EXPECT_EQ(drawing.engine().last_evaluation_type_d(changed.handle), GRX_FULL_EVAL);
+        EXPECT_TRUE(drawing.is_solved());
+        EXPECT_EQ(drawing.breach_after_solve(), "");
+    };
+    reach.direction_kind = GRX_FIXED_DIRECTION;
+    for (const vector2 direction : {vector2{1.0, 0.0}, vector2{0.0, 1.0}}) {
+        reach.direction = direction;
+        expect_followed(reach);
+    }
+    reach.direction_kind = GRX_PARALLEL_TO_LINE;
+    reach.direction_line = &slope;
+    expect_followed(reach);
+    repeated.multiplier = 3;
+    expect_followed(repeated);
+}
+
 TEST(evaluation, a_value_that_keeps_changing_is_followed_also_through_a_failure) {
     triangle drawing;
     drawing.engine().evaluate();

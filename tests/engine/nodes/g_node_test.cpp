@@ -267,6 +267,7 @@ TEST_F(definedness, connections_that_say_the_same_count_once) {
     EXPECT_EQ(status_when_placed_from(point(1, 1), GRX_DISTANCE, line(), line({}, up)), WELL_DEF);
     EXPECT_EQ(status_when_placed_from(line(), GRX_PARALLEL, line(up), line(2.0 * up)), UNDER_DEF);
     EXPECT_EQ(status_when_placed_from(line(), GRX_COINCIDENT, point(), point(1, 0)), WELL_DEF);
+    EXPECT_EQ(status_when_placed_from(line(up), GRX_DISTANCE, point(), circle({}, 1)), UNDER_DEF);
     EXPECT_EQ(status_when_placed_from(circle(up, 1), GRX_TANGENT, line(), line(2.0 * up)), UNDER_DEF);
     EXPECT_EQ(status_when_placed_from(circle(up, 1), GRX_TANGENT, line(), line({1, 0}, up)), WELL_DEF);
 }
