@@ -35,7 +35,7 @@ private:
     bool is_busy_ = false;
 };
 
-/// The image of a single geometry.
+/// The image of a single geometry. A set only moves its splines, so their images are like those of any curve.
 class set_member_image final : public member_image_part<g_node> {
 public:
     set_member_image(g_node &source, node_list &list) : member_image_part(source, list) {}
@@ -50,8 +50,6 @@ public:
     void reset() override { remove(); }
     void image_hook(g_node &target) override;
 };
-
-// not handled yet: spline_image_node, the image of a spline
 
 /// Gives an image the radius that `original` gives its source.
 class image_r_node final : public r_node {
