@@ -97,6 +97,42 @@ TEST_F(host_set, refuses_what_cannot_be_a_member) {
     EXPECT_EQ(editor().AddToSet(lever, lever), E_UNEXPECTED);
 }
 
+TEST_F(host_set, keeps_its_shape_whatever_a_dimension_says) {
+    const QEBQZConstraintH inside = dimension(Distance, 99, pivot, tip);
+    ASSERT_EQ(solve(), S_OK);
+    turn();
+    EXPECT_EQ(inside->GetDiagnostic(), InsideOneSet);
+}
+
+TEST_F(host_set, turns_about_a_fixed_member) {
+    QEBQZSetH door, empty;
+    door.Create(model);
+    empty.Create(model);
+    const QEBQZCartesianPointH hinge = fixed_point(100, 0), handle = point(110, 0);
+    door->AddGeometry(hinge);
+    door->AddGeometry(handle);
+    dimension(Distance, 10, handle, fixed_point(100, 16));
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_TRUE(is_at(hinge, 100, 0));
+    EXPECT_TRUE(is_at(handle, 106, 8));
+    EXPECT_EQ(door->GetDiagnostic(), WellDefined);
+}
+
+TEST_F(host_set, loses_a_member_to_the_set_that_takes_it_later) {
+    QEBQZSetH later;
+    later.Create(model);
+    const QEBQZCartesianPointH mate = point(30, 10);
+    later->AddGeometry(mate);
+    ASSERT_EQ(solve(), S_OK);
+    later->AddGeometry(tip);
+    ASSERT_EQ(change(reach, 45), S_OK);
+    EXPECT_NEAR(tip->GetPoint().DistanceTo(mate->GetPoint()), 10, 1e-6);
+    EXPECT_TRUE(is_near(hole->GetCenter(), {10, 0}));
+    later.Erase();
+    EXPECT_EQ(solve(), S_OK);
+    EXPECT_EQ(tip->GetDiagnostic(), UnderDefined);
+}
+
 TEST_F(host_set, can_lie_in_a_section) {
     QEBQZSectionH section;
     section.Create(model);
