@@ -62,6 +62,8 @@ std::vector<double> held_by(dimension_type_code type, const figure &a, const fig
     const double turn = body_size * std::asin(std::clamp(cross(a.direction, b.direction), -1.0, 1.0));
     if (type == GRX_RADIUS)
         return {a.radius};
+    if (type == GRX_EQUAL_RADIUS)
+        return {a.radius - b.radius};
     if (type == GRX_PERPENDICULAR)
         return {body_size * dot(a.direction, b.direction)};
     if (type == GRX_ANGLE || type == GRX_PARALLEL)
@@ -158,6 +160,8 @@ private:
             second.position += random_.between(-body_size, body_size) * first.direction;
         if (type == GRX_CONCENTRIC)
             second.position = first.position;
+        if (type == GRX_EQUAL_RADIUS)
+            second.radius = first.radius;
         if (kind == GRX_LINE) {
             const double turn = type == GRX_ANGLE           ? random_.between(0.4, 1.2)
                                 : type == GRX_PERPENDICULAR ? 0.5 * std::numbers::pi
@@ -182,7 +186,7 @@ private:
             {GRX_DISTANCE, GRX_POINT, GRX_POINT},    {GRX_DISTANCE, GRX_LINE, GRX_POINT},
             {GRX_DISTANCE, GRX_LINE, GRX_LINE},      {GRX_ANGLE, GRX_LINE, GRX_LINE},
             {GRX_PARALLEL, GRX_LINE, GRX_LINE},      {GRX_PERPENDICULAR, GRX_LINE, GRX_LINE},
-            {GRX_RADIUS, GRX_CIRCLE, GRX_POINT}};
+            {GRX_RADIUS, GRX_CIRCLE, GRX_POINT},     {GRX_EQUAL_RADIUS, GRX_CIRCLE, GRX_CIRCLE}};
         static constexpr sort on_ellipses[] = {{GRX_COINCIDENT, GRX_ELLIPSE, GRX_POINT},
                                                {GRX_TANGENT, GRX_ELLIPSE, GRX_LINE}};
         const sort chosen =
