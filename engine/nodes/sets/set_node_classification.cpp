@@ -88,7 +88,8 @@ local_solve_code classify_rigid_set(set_node &set) {
 
 bool is_anchor_kind(const g_node &geometry, bool keeps_direction) {
     return is_point_or_circle(geometry) ||
-           (!keeps_direction && geometry.is_kind(GRX_LINE, GRX_ELLIPSE, GRX_PARAMETRIC, GRX_SPLINE, GRX_SET) &&
+           (!keeps_direction &&
+            geometry.is_kind(GRX_LINE, GRX_ELLIPSE, GRX_PARAMETRIC, GRX_SPLINE, GRX_SET) &&
             !geometry.curve_has_dependence());
 }
 
