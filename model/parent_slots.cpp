@@ -43,9 +43,6 @@ HRESULT parent_slots::replace(std::size_t index, const QEBQZGeometryH &given) {
     if (!holds(former))
         untie_parent(curve_, former);
     tie_parent(curve_, parent);
-    // When it heard of the tie, the host may have erased that before it was one to this parent.
-    if (QEBQZConstraintIterator::Find(&curve_, parent, QEB2DCstType::Dependence).IsNull())
-        parents_[index] = QEBQZGeometryH();
     return S_OK;
 }
 
