@@ -43,10 +43,11 @@ small_array<parameter_bound, 2> corners_beside(double start, const parameter_dom
     return corners;
 }
 
-// Beside an acute corner the tangent has turned so far that Newton's method makes for the next root, though
-// the corner is the solution at hand.
-
+/// Beside an acute corner the tangent has turned so far that Newton's method makes for the next root, though
+/// the corner is the solution at hand.
 param_result or_corner_at_hand(param_result found, std::array<double, 2> start, pair_functor &functor) {
+    if (!functor.domain(FIRST_CURVE).has_corners() && !functor.domain(SECOND_CURVE).has_corners())
+        return found;
     const auto way_to = [start](const param_result &result) {
         return way_along(result.first, start[FIRST_CURVE]) + way_along(result.second, start[SECOND_CURVE]);
     };
