@@ -129,9 +129,11 @@ void offset_shape::report_offset(double gap, int changes) const {
     const bool is_left = gap < -linear_resolution();
     if (is_left != (raw_gap < -linear_resolution()))
         changes |= OFFSET_CHANGED_SIDE;
-    const offset_side solved = kind == GRX_OFFSET_OF_ELLIPSE
-                                   ? (is_left ? GRX_OFFSET_INSIDE : GRX_OFFSET_OUTSIDE)
-                                   : (is_left ? GRX_OFFSET_LEFT : GRX_OFFSET_RIGHT);
+    offset_side solved = kind == GRX_OFFSET_OF_ELLIPSE ? (is_left ? GRX_OFFSET_INSIDE : GRX_OFFSET_OUTSIDE)
+                                                       : (is_left ? GRX_OFFSET_LEFT : GRX_OFFSET_RIGHT);
+    // Below the resolution that would turn a distance round which has not changed.
+    if (gap == raw_gap)
+        solved = side;
     frustum::update_offset_data(application_geometry, parent.application_geometry, solved, std::abs(gap),
                                 changes);
 }

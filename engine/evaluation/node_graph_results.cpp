@@ -7,6 +7,7 @@
 #include "engine/graph/p_node.h"
 #include "engine/graph/r_node.h"
 #include "engine/graph/variables/e_node.h"
+#include "engine/nodes/curves/spline_g_node.h"
 #include "engine/nodes/groups/owner_group_node.h"
 #include "engine/nodes/sets/set_node.h"
 #include "engine/placement/geometry/geometry_tests.h"
@@ -83,6 +84,9 @@ bool is_misplaced(const g_node &geometry) {
 bool has_come_apart(g_node &geometry) {
     if (geometry.companion_node())
         return !agrees_with_source(geometry);
+    // A failed network that is moved as a whole takes control points along, but not the spline.
+    if (const spline_g_node *spline = geometry.as_spline())
+        return status_is_resolved(geometry.status) && !spline->meets_control_nodes();
     const set_node *set = as_set(&geometry);
     return set && !set->is_intact();
 }

@@ -1,6 +1,7 @@
 // What a sketch file cannot say of splines: their records, conditions and enquiries.
 
 #include "tests/support/sketch.h"
+#include "tests/support/sketch_offsets.h"
 #include "tests/support/sketch_splines.h"
 
 #include <gtest/gtest.h>
@@ -425,6 +426,83 @@ TEST_F(splines, an_update_is_taken_whole_or_not_at_all) {
     engine.evaluate();
     expect_control_points(spline, longer.control_points);
     EXPECT_EQ(spline.knots, longer.knots);
+}
+
+TEST_F(splines, a_refused_update_leaves_the_curve_the_statuses_and_the_plan_alone) {
+    geometry &near = drawing.point({5, 4});
+    figure drawn = uniform_spline(3, wave);
+    drawn.weights = {1, 2, 1, 0.5, 1, 1};
+    geometry &spline = drawing.add_spline(drawn, {});
+    drawing.distance(near, drawing.fix(drawing.point({9, 9})), 5.0);
+    drawing.add(GRX_COINCIDENT, {&near, &spline});
+    engine.evaluate();
+    const std::vector<vector2> solved = enquired_spline(spline, engine).control_points;
+
+    using spoil = std::function<void(spline_record &)>;
+    const std::vector<std::pair<int, spoil>> cases{
+        {0x80, [](auto &r) { r.cp_vectors = nullptr; }},
+        {0x80, [](auto &r) { r.places[11] = INFINITY; }},
+        {0x10, [](auto &r) { r.knot_vector = nullptr; }},
+        {0x10, [](auto &r) { r.knots[4] = 2.5; }},
+        {0x30, [](auto &r) { r.data_mask ^= GRX_BS_KNOT_VECTOR, r.cp_n = 5; }},
+        {0x20, [](auto &r) { r.cp_n = 3; }},
+        {0x104, [](auto &r) { r.data_mask ^= GRX_BS_CP_WEIGHTS; }},
+        {0x100, [](auto &r) { r.weights[5] = -1.0; }},
+        {0x40, [](auto &r) { r.data_mask |= GRX_BS_CP_G_NODES; }},
+        {0x200, [](auto &r) { r.data_mask |= GRX_BS_CP_FREEDOMS, r.freedoms[0] = 2; }},
+        {0xa0 | 0x40, [](auto &r) { r.data_mask ^= GRX_BS_CP_VECTORS; }},
+        {0x1c00, [](auto &r) { r.data_mask |= GRX_BS_INTERP_N, r.interp_n = 1; }},
+        {0x1, [](auto &r) { r.rigidity = -1; }},
+    };
+    for (std::size_t i = 0; i < cases.size(); ++i) {
+        spline_record update;
+        update.with_wave().rationality = GRX_BS_RATIONALITY_RAT;
+        update.data_mask |= GRX_BS_CP_WEIGHTS;
+        cases[i].second(update);
+        EXPECT_EQ(engine.update_spline(spline.handle, &update), GRX_STATUS_BS_BAD_DATA) << "case " << i;
+        EXPECT_EQ(update.error_mask, cases[i].first) << "case " << i;
+        EXPECT_EQ(enquired_spline(spline, engine).control_points, solved) << "case " << i;
+        EXPECT_EQ(drawing.status(spline), G_UNDER_DEFINED) << "case " << i;
+    }
+    drawing.records_calls = true;
+    engine.re_evaluate();
+    EXPECT_TRUE(std::ranges::none_of(drawing.calls, [](const callback_record &call) {
+        return std::string_view(call.entry) == "transform" ||
+               std::string_view(call.entry) == "spline_changed";
+    }));
+    EXPECT_TRUE(drawing.is_solved());
+}
+
+TEST_F(splines, defining_points_curves_and_offsets_are_erased_in_any_order) {
+    std::mt19937 random(3);
+    for (int round = 0; round < 60; ++round) {
+        sketch apart;
+        std::vector<geometry *> points, all;
+        for (const vector2 place : wave)
+            points.push_back(&apart.point(place));
+        const spline_recipe of_points{.points = {points.begin(), points.end()}};
+        const spline_recipe through{.points = {points.begin(), points.end()}, .passes_through = true};
+        geometry &line = apart.line({0, 6}, {1, 0});
+        for (const spline_recipe &recipe : {of_points, through, {}}) {
+            geometry &spline = apart.add_spline(uniform_spline(3, wave), recipe);
+            geometry &inner = apart.add(offset_of(spline, 0.5));
+            geometry &outer = apart.add(offset_of(inner, 0.5));
+            apart.distance(spline, outer, 1.5);
+            apart.add(GRX_TANGENT, {&line, &outer});
+            apart.add(GRX_COINCIDENT, {points[2], &inner});
+        }
+        for (geometry &added : apart.geometries())
+            all.push_back(&added);
+        std::ranges::shuffle(all, random);
+        for (geometry *next : all) {
+            if (!next->erased)
+                apart.erase(*next);
+            if (random() % 3 == 0)
+                apart.engine().evaluate();
+            ASSERT_EQ(apart.breach(), "") << round;
+        }
+        EXPECT_EQ(apart.engine().list_g_nodes(0, nullptr, nullptr), 0) << round;
+    }
 }
 
 TEST_F(splines, a_matrix_moves_the_control_points_also_under_a_standing_plan) {

@@ -183,6 +183,14 @@ void spline_g_node::apply_drag(::sketch_solver::drag_type type, const transform 
 
 // ---- Results ----
 
+bool spline_g_node::meets_control_nodes() const {
+    for (std::size_t i = 0; i < definition_.control_nodes.size(); ++i)
+        if (const g_node *point = definition_.control_nodes[i];
+            point && !shape->control_point(static_cast<int>(i)).equals(point->shape->position()))
+            return false;
+    return true;
+}
+
 void spline_g_node::record_condition_statuses() {
     for (spline_condition &condition : definition_.conditions) {
         if (condition.part)

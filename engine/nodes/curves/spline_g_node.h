@@ -69,6 +69,8 @@ public:
 
     // ---- Results ----
 
+    /// Whether each control point of the curve lies on the point that the application has given for it.
+    bool meets_control_nodes() const;
     /// Gives the conditions the statuses of their parts.
     void record_condition_statuses();
     /// Makes the shape the definition's, and tells the application if it has changed other than by a motion.
