@@ -166,6 +166,14 @@ bool failure_reset_functor::enter_owned_node(g_node &owned) { return owned.image
 
 // ---- Moving ----
 
+transform_spread_functor::transform_spread_functor(const transform &motion, bool stop_at_angular,
+                                                   bool sparingly, const g_node *reference,
+                                                   placement_level level)
+    : motion_(motion), stop_at_angular_(stop_at_angular), reference_(reference), level_(level) {
+    if (sparingly && motion.is_translation() && motion.cosine > 0.0)
+        sparing_shift_ = unit_vector(motion.translation);
+}
+
 bool transform_spread_functor::visit_node(g_node &geometry) {
     if (geometry.status == RESOLVED || geometry.is_held() ||
         (reference_ && geometry.same_class_for_kind(*reference_)))
@@ -179,7 +187,8 @@ bool transform_spread_functor::visit_node(g_node &geometry) {
 bool transform_spread_functor::cross_link(link_end &end) {
     const d_node &connection = *end.dimension();
     return !connection.is_retired() && !connection.is_equal_radius_like() &&
-           !gives_shared_value(connection) && !(stop_at_angular_ && connection.is_angular_type());
+           !gives_shared_value(connection) && !(stop_at_angular_ && connection.is_angular_type()) &&
+           !(sparing_shift_ && connection.is_parallel_to(*sparing_shift_));
 }
 
 bool transform_spread_functor::enter_image_source(g_node &image) { return image.image_query(); }

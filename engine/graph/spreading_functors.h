@@ -113,9 +113,9 @@ private:
 class transform_spread_functor final : public node_functor {
 public:
     /// With `stop_at_angular` the motion is a translation. It runs along `reference`, unless that is null.
-    transform_spread_functor(const transform &motion, bool stop_at_angular, const g_node *reference,
-                             placement_level level)
-        : motion_(motion), stop_at_angular_(stop_at_angular), reference_(reference), level_(level) {}
+    /// `sparingly` leaves behind what a translation does not part from the rest.
+    transform_spread_functor(const transform &motion, bool stop_at_angular, bool sparingly,
+                             const g_node *reference, placement_level level);
 
     bool visit_node(g_node &geometry) override;
     bool cross_link(link_end &end) override;
@@ -127,6 +127,8 @@ public:
 private:
     transform motion_;
     bool stop_at_angular_;
+    /// Connections that this shift leaves satisfied are not crossed.
+    std::optional<vector2> sparing_shift_;
     const g_node *reference_;
     placement_level level_;
 };

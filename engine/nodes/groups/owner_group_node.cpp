@@ -43,12 +43,12 @@ owner_group_node::owner_group_node(node_list &resolved, bool is_angular)
 }
 
 bool owner_group_node::finish_solution(const finish_options &options) {
-    const bool fits = apply_motion(options.refresh);
+    const bool fits = apply_motion(options);
     mark_under_defined();
     return fits;
 }
 
-bool owner_group_node::apply_motion(bool refresh) {
+bool owner_group_node::apply_motion(const finish_options &options) {
     // What is still RESOLVED has failed on trial, and has been counted already.
     const auto is_unplaced = [](g_node *image) {
         const g_node &source = *image->companion_node();
@@ -62,8 +62,8 @@ bool owner_group_node::apply_motion(bool refresh) {
     // After a failure both sides are back where they were drawn, and must not be moved by rounding.
     const bool has_gone_back = has_failed(*images_[0]) && motion.is_identity(precision::loose);
     if (fits && !has_gone_back && !motion.is_identity())
-        carry_images(motion);
-    if (refresh && (!motion.is_identity() || is_moved_in_scan())) {
+        carry_images(motion, !options.follow);
+    if (options.refresh && (!motion.is_identity() || is_moved_in_scan())) {
         mark_scale_dependent();
         // Another owner group may move the set back, and then nothing else would tell that it takes part.
         if (g_node *set = split_set())
@@ -86,12 +86,12 @@ bool owner_group_node::is_moved_in_scan() const {
     });
 }
 
-void owner_group_node::carry_images(const transform &motion) {
+void owner_group_node::carry_images(const transform &motion, bool sparingly) {
     placement_level level = LEVEL_EXACT;
     for (g_node *image : images_)
         level = std::min({level, image->mode_word(), image->companion_node()->mode_word()});
 
-    transform_spread_functor mover(motion, angular, reference(), level);
+    transform_spread_functor mover(motion, angular, sparingly, reference(), level);
     set_node *set = as_set(split_set());
     if (!set) {
         for (g_node *image : images_)

@@ -54,8 +54,8 @@ protected:
     small_array<g_node *, 2> images_;
 
 private:
-    bool apply_motion(bool refresh);
-    void carry_images(const transform &motion);
+    bool apply_motion(const finish_options &options);
+    void carry_images(const transform &motion, bool sparingly);
     bool is_moved_in_scan() const;
 
     std::vector<g_node *> carried_;

@@ -91,5 +91,20 @@ TEST_F(functors_test, a_relation_of_directions_carries_only_a_motion_that_may_ro
     }
 }
 
+TEST_F(functors_test, a_sparing_motion_leaves_behind_what_it_does_not_part) {
+    for (const vector2 shift : {vector2{2, 0}, vector2{0, 2}}) {
+        for (const bool sparingly : {false, true}) {
+            g_node &moved = point({0, 1}), &below = line({0, 0}, {1, 0}), &tied = point({3, 1});
+            join(GRX_DISTANCE, moved, below, 1);
+            join(GRX_DISTANCE, moved, tied, 3);
+            transform_spread_functor mover(transform().set_translation(shift), false, sparingly, nullptr,
+                                           LEVEL_EXACT);
+            moved.visit(mover);
+            EXPECT_TRUE(tied.shape->position().equals(vector2{3, 1} + shift));
+            EXPECT_EQ(below.current_is_identity(), sparingly && shift.y == 0.0);
+        }
+    }
+}
+
 } // namespace
 } // namespace sketch_solver
