@@ -167,7 +167,7 @@ HRESULT QEBQZEditor::DeduceConstraints(const QEBListValQEBQZGeometryH &reference
         return FAILED(status) ? status : E_INVALIDARG;
 
     // A search that has run answers for itself.
-    if (flags & (DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS))
+    if ((flags & (DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS)) || thirds.Size() > 0)
         status = S_OK;
     if (flags & DEDUCE_LIMITS)
         SearchLimits(targets, linear, flags & DEDUCE_CHAINED);

@@ -20,7 +20,7 @@ namespace {
 // Connections that solving can do nothing about
 
 void retire_as(d_node &dimension, node_status state) {
-    if (dimension.type == GRX_EQUAL_RADIUS && dimension.is_internal())
+    if (dimension.is_equal_radius_like() && dimension.is_internal())
         return;
     dimension.retire(PRUNED);
     // A spoke of an axis or of a pattern speaks for its constraint.

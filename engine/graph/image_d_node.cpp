@@ -7,8 +7,8 @@ namespace sketch_solver {
 
 namespace {
 
-bool radius_can_change(const g_node &circle) {
-    return circle.kind() != GRX_CIRCLE_IN_SET && !circle.is_held();
+bool size_can_change(const g_node &geometry) {
+    return geometry.kind() != GRX_CIRCLE_IN_SET && !geometry.is_held();
 }
 
 } // namespace
@@ -19,9 +19,10 @@ void image_d_node::equate_radii(node_list &internal_connections) {
     const auto equate = [&](dimension_type_code equality) {
         return first.add_internal_d(second, equality, internal_connections);
     };
-    // Circles that are drawn equal need the connection too: either radius may be given another value.
-    if (first.is_circle_kind() &&
-        (radius_can_change(first) || radius_can_change(second) || !same_size(*first.shape, *second.shape)))
+    // What is drawn equal needs the connection too: either radius may be given another value.
+    if (!size_can_change(first) && !size_can_change(second) && same_size(*first.shape, *second.shape))
+        return;
+    if (first.is_circle_kind())
         radius_connections_ = {equate(GRX_EQUAL_RADIUS), nullptr};
     else if (first.kind() == GRX_ELLIPSE)
         radius_connections_ = {equate(GRX_EQUAL_MAJOR_RADIUS), equate(GRX_EQUAL_MINOR_RADIUS)};

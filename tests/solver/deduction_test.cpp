@@ -81,9 +81,12 @@ TEST_F(deduction, dimensions_a_slanted_triangle_and_finds_its_mirror_points) {
     const QEBQZCartesianPointH left = point(-20, 10), right = point(20.05, 10), top = point(7, 40);
     QEBListValQEBQZGeometryH targets{left, right, top, side(left, right), side(right, top), side(top, left)};
     EXPECT_EQ(editor().DeduceConstraints({model->GetAbsoluteAxis()}, {vertical()}, targets, &tolerance,
-                                         &angular_tolerance, DEDUCE_REFERENCES_FIRST | DEDUCE_DIMENSIONS),
+                                         &angular_tolerance, 0),
               S_OK);
     EXPECT_EQ(count(QEBQZSymmetry_Type), 1);
+    EXPECT_EQ(editor().DeduceConstraints({model->GetAbsoluteAxis()}, {}, targets, &tolerance,
+                                         &angular_tolerance, DEDUCE_REFERENCES_FIRST | DEDUCE_DIMENSIONS),
+              S_OK);
     model->MarkForRebuild();
     EXPECT_EQ(solve(), S_OK);
     expect_all_well_defined();

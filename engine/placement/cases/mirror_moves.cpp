@@ -164,10 +164,10 @@ void side_case_mirror_direction(const pair_move &spoke) {
 
 void turn_axis_between(const solve_geometry &axis, const solve_geometry &first, const solve_geometry &second,
                        int side, transform &motion) {
-    if (first.folded_kind() == GRX_POINT)
-        turn_axis_between_points(axis, first, second, motion);
-    else if (first.kind == GRX_LINE || first.kind == GRX_ELLIPSE)
+    if (first.kind == GRX_LINE)
         turn_axis_between_lines(axis, first, second, side, motion);
+    else if (first.folded_kind() == GRX_POINT || first.kind == GRX_ELLIPSE)
+        turn_axis_between_points(axis, first, second, motion);
 }
 
 void shift_axis_between(const solve_geometry &axis, const solve_geometry &first, const solve_geometry &second,

@@ -220,14 +220,17 @@ void rigid_placement::place_axis(link_end &spoke) {
     const g_node &first = *hub.end_1_geometry(), &second = *hub.end_2_geometry();
     if (!first.is_basic_kind() && !first.is_circle_kind())
         return;
-    if (!knows_bearing(axis) && has_unused(hub, HUB_DIRECTIONS) && knows_bearing(first) &&
-        knows_bearing(second) &&
-        (first.is_line() || (first.kind() != GRX_ELLIPSE && lie_apart(first, second)))) {
+    // Of two ellipses the centres say all about the axis, so that the directions are implied.
+    const known_aspect telling = first.is_line() ? KNOWN_DIRECTION : KNOWN_POSITION;
+    const hub_code part = first.kind() == GRX_ELLIPSE ? HUB_POSITIONS : HUB_DIRECTIONS;
+    if (!knows_bearing(axis) && has_unused(hub, part) && knows(first, telling) && knows(second, telling) &&
+        (first.is_line() || lie_apart(first, second))) {
         transform turn;
         turn_axis_between(*axis.shape, *first.shape, *second.shape,
                           spoke.dimension()->relation_access()->offset_side, turn);
         apply_to_body(axis, turn, KNOWN_DIRECTION);
-        use_part(hub, HUB_DIRECTIONS);
+        if (part == HUB_DIRECTIONS)
+            use_part(hub, HUB_DIRECTIONS);
     }
 
     // A line is its own image in each of its normals.

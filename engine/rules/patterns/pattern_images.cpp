@@ -21,7 +21,7 @@ namespace {
 /// or when touching many instances would not make it follow the pattern.
 std::optional<int> side_of_contact(const g_node &touched, const g_node &instance,
                                    const pattern_node &pattern) {
-    if (instance.is_ellipse_like() || touched.is_ellipse_like() || touched.is_line() == is_ring(pattern))
+    if (touched.is_ellipse_like() || touched.is_line() == is_ring(pattern))
         return std::nullopt;
     if (instance.is_point() || (touched.is_point() && instance.is_line()))
         return 0;
@@ -32,6 +32,12 @@ std::optional<int> side_of_contact(const g_node &touched, const g_node &instance
         if (std::abs(over_centre) < 0.5 * radius_of(touched))
             return std::nullopt;
         return over_centre * height_over(instance, place_of(touched)) > 0.0;
+    }
+    if (instance.is_ellipse_like()) {
+        // A circle can touch three ellipses of a ring in other ways too.
+        if (touched.is_point() || are_drawn_apart(touched, pattern, 4.0 * radius_of(touched)))
+            return std::nullopt;
+        return (place_of(instance) - place_of(touched)).length() > radius_of(touched);
     }
     if (!are_drawn_apart(instance, pattern, radius_of(instance)))
         return std::nullopt;
@@ -94,12 +100,11 @@ bool pattern_centre_images(graph_contents &graph, const pattern_map &patterns) {
 /// A new tangency takes its side from the drawing, so the image must be drawn like the original.
 bool would_touch_alike(const g_node &first, const g_node &second, const g_node &first_image,
                        const g_node &second_image, const pattern_node &pattern) {
-    if (first.is_ellipse_like() || second.is_ellipse_like())
-        return false;
     if (second.is_line())
         return would_touch_alike(second, first, second_image, first_image, pattern);
     if (!first.is_line())
-        return way_of_touching(first, second) == way_of_touching(first_image, second_image);
+        return !first.is_ellipse_like() && !second.is_ellipse_like() &&
+               way_of_touching(first, second) == way_of_touching(first_image, second_image);
     if (second.same_position_label(pattern))
         return true;
 
