@@ -137,13 +137,29 @@ iteration_result numeric_cluster::iterate(iteration_options options) {
         start.restore(*this);
         outcome = stages(false);
     }
-    // Every call starts without them, and so a bound is left as soon as the pull leads away from it.
-    for (std::size_t left = constraints.size(); (drag || gives_way_to_bounds) && left > 0; --left) {
-        if (!has_converged(outcome.result) || !hold_exceeded_bound(*this))
-            break;
+    const auto stages_at_bounds = [&] {
         holds.let_go();
         start.restore(*this);
-        outcome = stages(is_lone_curve);
+        return stages(is_lone_curve);
+    };
+    // Every call starts without them, and so a bound is left as soon as the pull leads away from it.
+    for (std::size_t left = constraints.size(); (drag || gives_way_to_bounds) && left > 0; --left) {
+        const connector *exceeded = has_converged(outcome.result) ? hold_exceeded_bound(*this) : nullptr;
+        if (!exceeded)
+            break;
+        outcome = stages_at_bounds();
+        // Of two that an equation relates, only the one that is reached first can be held.
+        if (!has_converged(outcome.result) && held_bounds.size() > 1) {
+            held_bounds = {{exceeded, held_bounds.at(exceeded)}};
+            outcome = stages_at_bounds();
+        }
+    }
+    // Far beyond a bound there may be no solution at all to tell it by.
+    if ((drag || gives_way_to_bounds) && !has_converged(outcome.result)) {
+        held_bounds.clear();
+        start.restore(*this);
+        if (hold_reached_bound(*this))
+            outcome = stages_at_bounds();
     }
     held_bounds.clear();
     gives_way_to_bounds = false;

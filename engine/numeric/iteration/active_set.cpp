@@ -104,11 +104,11 @@ prepass_result active_set::prepass() {
     cluster.regular_rows = cluster.rows;
 
     std::optional<prepass_result> result;
-    if (update_active_set(false) == active_set_change::too_many_rows)
-        return prepass_result::undecided;
-    stepper.begin_iteration();
-    for (int iteration = 0; iteration < prepass_iterations && !result; ++iteration)
-        result = prepass_step();
+    if (update_active_set(false) != active_set_change::too_many_rows) {
+        stepper.begin_iteration();
+        for (int iteration = 0; iteration < prepass_iterations && !result; ++iteration)
+            result = prepass_step();
+    }
 
     // The equations that waited join now; those of bounded values are brought back by their inequalities.
     cluster.rows = 0;
@@ -121,8 +121,25 @@ prepass_result active_set::prepass() {
         }
     }
     cluster.regular_rows = cluster.rows;
-    update_active_set(true);
+    if (update_active_set(true) == active_set_change::too_many_rows)
+        iterate_without_bounds();
     return any_active() ? result.value_or(prepass_result::undecided) : prepass_result::no_bound_active;
+}
+
+/// Where the equations leave no choice, the bounds can only hold or fail at their solution.
+void active_set::iterate_without_bounds() {
+    cluster.rows = cluster.regular_rows;
+    for (inequality_entry *entry : cluster.inequalities.members<inequality_entry>())
+        deactivate(*entry, entry->bounded_equation(), true);
+    stepper.begin_iteration();
+    const auto backtrack = [this](double merit) { return stepper.backtrack(merit, prepass_halvings); };
+    for (int iteration = 0; iteration < prepass_iterations && !stepper.converged(accuracy::rounding);
+         ++iteration) {
+        stepper.linearise();
+        if (!stepper.find_newton_step() || stepper.take_step({}, backtrack) == step_outcome::refused)
+            break;
+    }
+    update_active_set(true);
 }
 
 /// Answers a result when the pass is over.

@@ -38,6 +38,7 @@ private:
     bool deactivate(inequality_entry &entry, equation *bounded, bool initial);
     void append_rows(equation &bounded);
     std::optional<prepass_result> prepass_step();
+    void iterate_without_bounds();
 
     cluster_stepper &stepper;
     numeric_cluster &cluster;

@@ -18,10 +18,11 @@ bool is_dragged_radius(const connector &connection) {
     return radius && radius->geometry->drag && radius->geometry->drag->radius == radius;
 }
 
-/// The handle that gives a dragged geometry its direction; null when the connection is no such tie.
-g_node *direction_handle_of(const connector &connection) {
+/// The handle to which the connection ties a dragged geometry; null when it is no such tie.
+g_node *handle_of(const connector &connection) {
     const d_node *tie = connection.as_d_node();
-    if (!tie || tie->type != GRX_PARALLEL || !tie->is_internal())
+    if (!tie || !tie->is_internal() ||
+        (tie->type != GRX_PARALLEL && tie->type != GRX_COINCIDENT && tie->type != GRX_CONCENTRIC))
         return nullptr;
     for (g_node *end : {tie->first_end_node(), tie->second_end_node()})
         if (end->drag && end->is_temporary() && end->is_fixed())
@@ -37,7 +38,7 @@ bool is_inequality(const constraint_record &record) {
 } // namespace
 
 bool is_drag_hold(const connector &connection) {
-    return is_dragged_radius(connection) || direction_handle_of(connection);
+    return is_dragged_radius(connection) || handle_of(connection);
 }
 
 drag_holds::drag_holds(numeric_cluster &cluster) {
@@ -45,25 +46,30 @@ drag_holds::drag_holds(numeric_cluster &cluster) {
         return;
     for (constraint_record &record : cluster.constraints)
         if (record.state == constraint_state::in_force && is_drag_hold(*record.connection)) {
-            g_node *handle = direction_handle_of(*record.connection);
-            holds_.push_back({&record, handle, handle ? handle->direction_label : 0});
+            g_node *handle = handle_of(*record.connection);
+            holds_.push_back(
+                {&record, handle, handle ? handle->direction_label : 0, handle ? handle->rigid_label : 0});
         }
 }
 
 void drag_holds::let_go() {
     for (const hold &each : holds_) {
         each.record->state = constraint_state::redundant;
-        // The label alone would still turn the geometry to the handle.
-        if (each.handle)
+        // The labels alone would still bring the geometry to the handle.
+        if (each.handle) {
             each.handle->direction_label = each.handle->top_owner()->new_class_label();
+            each.handle->rigid_label = each.handle->top_owner()->new_rigid_label();
+        }
     }
 }
 
 drag_holds::~drag_holds() {
     for (const hold &each : holds_) {
         each.record->state = constraint_state::in_force;
-        if (each.handle)
+        if (each.handle) {
             each.handle->direction_label = each.direction_label;
+            each.handle->rigid_label = each.rigid_label;
+        }
     }
 }
 

@@ -9,7 +9,7 @@ class g_node;
 class numeric_cluster;
 struct constraint_record;
 
-/// The connection keeps a dragged radius or direction at its target.
+/// The connection keeps a dragged place, direction or radius at its target.
 bool is_drag_hold(const connector &connection);
 
 /// All of them in a cluster that has inequalities; none in any other. At a bound they can be let go for as
@@ -28,7 +28,7 @@ private:
     struct hold {
         constraint_record *record;
         g_node *handle; ///< null for a radius
-        int direction_label;
+        int direction_label, rigid_label;
     };
     std::vector<hold> holds_;
 };

@@ -236,7 +236,7 @@ void held_bound_equation::add_derivatives(sparse_matrix &jacobian, dense_vector 
     add_bound_derivative(cluster, variable, first_row, jacobian, step_bounds);
 }
 
-bool hold_exceeded_bound(numeric_cluster &cluster) {
+const connector *hold_exceeded_bound(numeric_cluster &cluster) {
     const inequality_node *worst = nullptr;
     double most = 0.0;
     for (const constraint_record &record : cluster.constraints) {
@@ -250,11 +250,24 @@ bool hold_exceeded_bound(numeric_cluster &cluster) {
         }
     }
     if (!worst)
-        return false;
+        return nullptr;
     if (cluster.gives_way_to_bounds)
         cluster.held_bounds.clear();
     cluster.held_bounds.emplace(worst, *worst->nearest_bound());
-    return true;
+    return worst;
+}
+
+bool hold_reached_bound(numeric_cluster &cluster) {
+    for (const constraint_record &record : cluster.constraints) {
+        const e_node *stated = record.connection->as_e_node();
+        if (!stated || !stated->is_inequality())
+            continue;
+        const auto &inequality = static_cast<const inequality_node &>(*stated);
+        const std::optional<double> bound = inequality.nearest_bound();
+        if (bound && std::abs(inequality.variable()->value() - *bound) < inequality.tolerance())
+            return cluster.held_bounds.emplace(&inequality, *bound).second;
+    }
+    return false;
 }
 
 } // namespace sketch_solver

@@ -70,9 +70,12 @@ private:
     const double held_at;
 };
 
-/// Enters the bound that is exceeded most, of those not held yet, in `held_bounds`; false when there is none.
-/// A drag that gives way to bounds has room for one.
-bool hold_exceeded_bound(numeric_cluster &cluster);
+/// Enters the bound that is exceeded most, of those not held yet, in `held_bounds`, and answers its
+/// inequality; null when there is none. A drag that gives way to bounds has room for one.
+const connector *hold_exceeded_bound(numeric_cluster &cluster);
+
+/// Enters a bound that the values stand at; false when there is none.
+bool hold_reached_bound(numeric_cluster &cluster);
 
 /// The connection only gives a bounded variable its value, and needs a row only while a bound is reached.
 bool only_serves_a_bound(const connector &connection);
