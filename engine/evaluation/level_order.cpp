@@ -86,8 +86,10 @@ bool is_ready_but_loosely_held(g_node &ready) {
         return end->far_node()->is_held() && !end->dimension()->value_node_link();
     };
     // A radius, a mirror axis or a shared distance may be loose, whatever the links lead to.
-    const bool has_other_source =
-        (ready.is_circle_kind() && !ready.is_free_circle()) || ready.local_code == LOCAL_SYMMETRIC_PAIR;
+    const bool has_other_source = ready.local_code == LOCAL_SYMMETRIC_PAIR ||
+                                  std::ranges::any_of(involved_nodes(ready), [](const g_node *moved) {
+                                      return moved->is_circle_kind() && !moved->is_free_circle();
+                                  });
     return links.size() >= 2 && links.size() <= 4 &&
            (has_other_source || !std::ranges::all_of(links, has_held_far)) &&
            local_measure_of(ready) < least_firm_hold;

@@ -133,10 +133,11 @@ private:
                 return geometry_.is_circle_kind() ? classify_placeable_circle(geometry_) : LOCAL_DIRECT;
         }
 
-        // The links on the rim settle exactly the radius, so all the others can go to a separate centre.
+        // The links on the rim settle exactly the radius, so all the others can go to a separate centre. At a
+        // cut more links may come back, which then must find the circle itself.
         const int rim_taken = census_.position_taken - census_.point_taken;
         if (allow_centre_split && geometry_.kind() == GRX_CIRCLE &&
-            rim_taken == census_.size_values - radius_taken)
+            rim_taken == census_.size_values - radius_taken && !geometry_.find_computed_distance())
             return LOCAL_SPLIT_CENTRE;
 
         if (geometry_.is_point() && census_.position_taken == 4 && census_.value_linked == 4 &&

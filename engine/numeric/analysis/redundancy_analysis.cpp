@@ -7,6 +7,7 @@
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/cluster/rigid_motion_slack.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
+#include "engine/numeric/iteration/damped_descent.h"
 #include "engine/numeric/iteration/start_values.h"
 
 #include <algorithm>
@@ -191,7 +192,7 @@ bool redundancy_analysis::take_back_unproven_drops(const start_values &drawn) {
     for (const double distance : {1.0, -0.7, 0.4}) {
         drawn.restore(cluster);
         stepper.perturb(distance);
-        settle_dependent_system();
+        settle_dependent_rows(stepper);
         if (stepper.converged(accuracy::resolution)) {
             is_proven = !unsatisfied_set_aside();
             break;
@@ -208,7 +209,7 @@ bool redundancy_analysis::take_back_unproven_drops(const start_values &drawn) {
 /// constraint may have hundreds. The logical constraints must be those that have rows. Answers whether they
 /// are independent now.
 bool redundancy_analysis::drop_all_implied_constraints() {
-    if (!settle_dependent_system())
+    if (!settle_dependent_rows(stepper))
         return false;
     std::vector<bool> flags;
     stepper.rank_test(&flags);
@@ -224,23 +225,6 @@ bool redundancy_analysis::drop_all_implied_constraints() {
     stepper.perturb(slight_perturbation);
     return trial_solve(trial_mode::plain) && polish() && !unsatisfied_set_aside() &&
            stepper.has_independent_rows();
-}
-
-/// Solves rows that depend on each other where they hold, and nearly so around there, where Newton's steps
-/// run wild. A damping that falls with the residuals tames them and still closes in fast.
-bool redundancy_analysis::settle_dependent_system() {
-    constexpr double least_damping = 1e-6;
-    stepper.begin_iteration();
-    for (int iteration = 0; iteration < most_iterations && !check_abort(); ++iteration) {
-        const double typical_residual = std::sqrt(stepper.last_merit / cluster.rows);
-        if (stepper.converged(accuracy::rounding))
-            return true;
-        stepper.linearise();
-        if (!stepper.find_damped_step(std::max(typical_residual / cluster.scale, least_damping)) ||
-            stepper.take_whole_step(bounded_step) != step_outcome::taken)
-            return false;
-    }
-    return false;
 }
 
 void redundancy_analysis::restore_dropped() {

@@ -6,12 +6,16 @@
 #include "engine/numeric/cluster/cluster_builder.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
+#include "engine/numeric/iteration/damped_descent.h"
 #include "engine/numeric/iteration/drag_driver.h"
 #include "engine/numeric/iteration/newton_driver.h"
 #include "engine/numeric/iteration/solution_search.h"
 #include "engine/numeric/iteration/start_values.h"
 #include "engine/numeric/variables/drag_holds.h"
 #include "engine/numeric/variables/term_equations.h"
+
+#include <algorithm>
+#include <vector>
 
 namespace sketch_solver {
 namespace {
@@ -76,6 +80,56 @@ stage_outcome run_stage(numeric_cluster &cluster, bool hold_lone_curve, bool all
     cluster.clear_equations();
     cluster.release_records();
     return outcome;
+}
+
+bool misses_dropped_constraint(const numeric_cluster &cluster) {
+    return std::ranges::any_of(cluster.constraints, [](const constraint_record &record) {
+        return record.state == constraint_state::redundant && record.connection->is_d_node() &&
+               !record.connection->check_satisfied(CHECK_IN_CLUSTER);
+    });
+}
+
+/// Puts the constraints that were dropped as redundant back in force while it lives.
+class all_constraints_in_force {
+public:
+    explicit all_constraints_in_force(numeric_cluster &cluster) {
+        for (constraint_record &record : cluster.constraints)
+            if (record.state == constraint_state::redundant) {
+                record.state = constraint_state::in_force;
+                dropped_.push_back(&record);
+            }
+    }
+    all_constraints_in_force(const all_constraints_in_force &) = delete;
+    all_constraints_in_force &operator=(const all_constraints_in_force &) = delete;
+    ~all_constraints_in_force() {
+        for (constraint_record *record : dropped_)
+            record->state = constraint_state::redundant;
+    }
+
+private:
+    std::vector<constraint_record *> dropped_;
+};
+
+/// What the others imply at one solution need not hold at each that they have. Where it does not, all have to
+/// be solved together, although they depend on each other.
+iteration_result solve_with_dropped_constraints(numeric_cluster &cluster) {
+    const all_constraints_in_force scope(cluster);
+    iteration_result result = iteration_result::failed;
+    cluster_builder builder(cluster);
+    if (builder.build_stage_equations(false)) {
+        cluster_stepper stepper(cluster);
+        if (settle_dependent_rows(stepper))
+            result = iteration_result::converged;
+        else if (stepper.converged(accuracy::resolution))
+            result = iteration_result::within_resolution;
+        if (has_converged(result))
+            stepper.commit(result == iteration_result::converged ? accuracy::rounding : accuracy::resolution);
+        else
+            stepper.abandon();
+    }
+    cluster.clear_equations();
+    cluster.release_records();
+    return result;
 }
 
 } // namespace
@@ -160,6 +214,14 @@ iteration_result numeric_cluster::iterate(iteration_options options) {
         start.restore(*this);
         if (hold_reached_bound(*this))
             outcome = stages_at_bounds();
+    }
+    if (!drag && has_converged(outcome.result) && misses_dropped_constraint(*this)) {
+        start_values found;
+        found.save(*this);
+        if (const iteration_result result = solve_with_dropped_constraints(*this); has_converged(result))
+            outcome.result = result;
+        else
+            found.restore(*this);
     }
     held_bounds.clear();
     gives_way_to_bounds = false;

@@ -84,6 +84,24 @@ bool descend_to_solution(cluster_stepper &stepper) {
     return false;
 }
 
+// Nearly dependent rows make Newton's steps run wild. A damping that falls with the residuals tames them and
+// still closes in fast.
+bool settle_dependent_rows(cluster_stepper &stepper) {
+    constexpr int most_steps = 40;
+    const numeric_cluster &cluster = stepper.cluster;
+    stepper.begin_iteration();
+    for (int steps = 0; steps < most_steps && !check_abort(); ++steps) {
+        const double typical_residual = std::sqrt(stepper.last_merit / cluster.rows);
+        if (stepper.converged(accuracy::rounding))
+            return true;
+        stepper.linearise();
+        if (!stepper.find_damped_step(std::max(typical_residual / cluster.scale, least_damping)) ||
+            stepper.take_whole_step({.holds_radii = false}) != step_outcome::taken)
+            return false;
+    }
+    return false;
+}
+
 void refine_singular_solution(cluster_stepper &stepper) {
     constexpr int most_steps = 8;
     constexpr double enough = 1e-3;

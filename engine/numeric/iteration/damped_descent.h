@@ -18,4 +18,8 @@ bool descend_to_solution(cluster_stepper &stepper);
 /// they imply.
 void refine_singular_solution(cluster_stepper &stepper);
 
+/// Solves rows that depend on each other where they hold, and nearly so around there. True when they hold to
+/// the rounding level.
+bool settle_dependent_rows(cluster_stepper &stepper);
+
 } // namespace sketch_solver
