@@ -59,6 +59,48 @@ TEST(a_singular_solution, is_kept_when_newton_runs_away_from_it) {
               "");
 }
 
+// With their sides parallel, equal legs make the third sides equal. That holds only where the legs point the
+// same way, so it must not be left to the others to bring about.
+TEST(a_singular_solution, holds_what_was_dropped_as_implied) {
+    EXPECT_EQ(failure_of(R"(
+        point p13 4.00114 -0.01678
+        line l5 0.49774 2.01094 -0.24369 -0.96849
+        point p1 0.0069 -0.01186
+        point p7 0.01683 6.00003
+        line l11 0.5 8 -0.24253562503633297 -0.9701425001453319 fixed
+        point p15 -0.0153 6.00439
+        point p2 4 0 fixed
+        line l9 2.50378 8.01453 -0.59999 0.80085
+        line l6 2.01304 5.99585 1.00013 -0.00021
+        point p8 4.01091 6.0118
+        line l0 2 0 1 0 fixed
+        point p12 0.98989 10.01644
+        point p14 1.00274 4.01599
+        coincident p12 l11
+        coincident p15 l6
+        parallel l0 l6
+        coincident p1 l5
+        distance l0 p12 10
+        coincident p2 p13
+        angle l9 l11 129.0938588862295
+        coincident p8 l9
+        coincident p8 l6
+        coincident l0 p1
+        coincident l5 p14
+        equal_distance p13 p14 p8 p12
+        parallel l5 l11
+        coincident p12 l9
+        equal_distance p2 p8 p1 p15
+        coincident p15 p7
+        coincident p7 l11
+        equal_distance p14 p1 p12 p15
+        equal_distance p1 p2 p7 p8
+        evaluate
+        expect-solved
+    )"),
+              "");
+}
+
 // Its sides lie equally far from those that are fixed, and a dead centre is near where it has no size. What
 // keeps it from shrinking must not depend on the rest.
 TEST(a_rhombus_of_open_size, is_not_over_defined) {
