@@ -122,6 +122,7 @@ g_node *node_graph::add_g(void *application) {
         geometry->reset_solution();
         geometry->set_resolved_simple();
         geometry->move_to_list(&resolved_list);
+        planned_.clear();
     }
     return geometry;
 }
@@ -256,6 +257,7 @@ void node_graph::erase_g(g_node &geometry) {
         // The plan holds without it; only the floating parts may have been found from it.
         forget_moved_components();
         drag_focus_.reset();
+        planned_.clear();
         balance_computed_ = false;
         changes_ = CHANGES_UNKNOWN;
     } else {

@@ -239,13 +239,13 @@ private:
     /// The members of `list` that a pass has to visit: all, unless the partition is narrowed to a drag.
     template <class Member>
     focused_range<Member> in_focus(const node_list &list) const {
-        return {list, is_narrowed_ ? drag_focus_->members_of(list) : nullptr};
+        if (is_narrowed_)
+            return {list, drag_focus_->members_of(list)};
+        return {list, &list == &resolved_list && !planned_.empty() ? planned_.data() : nullptr};
     }
 
     template <class Operation>
     void for_each_in_focus(node_list &list, Operation &&operation) {
-        if (!is_narrowed_)
-            return for_each_node(list, operation);
         for (g_node *geometry : in_focus<g_node>(list)) {
             operation(*geometry);
             if (const node_list *members = geometry->member_list())
@@ -326,6 +326,7 @@ private:
     bool solve_first_stage(evaluation_mode mode);
     bool solve_last_stage(evaluation_mode mode, solve_stage stage);
     void prepare_lists(evaluation_mode mode, solve_stage stage);
+    void note_planned();
     void restart_geometry(solve_stage stage);
     void disable_links();
     void enable_links();
@@ -417,6 +418,11 @@ private:
 
     dimension_system_impl &instance_;
     solving_context context_;
+
+    /// The members of `resolved_list` side by side, ending with a null. The list is in the order of solving
+    /// and not in that of the memory: along it a pass waits for every node before it knows the next. Empty
+    /// from each change of the list to the next stage.
+    std::vector<node *> planned_;
 
     evaluation_kind fresh_kind_ = KIND_EVALUATE; ///< what the next fresh evaluation is for
     evaluation_state state_ = STATE_NOT_EVALUATED;

@@ -233,6 +233,7 @@ bool node_graph::apply_chirality_requests() {
 void node_graph::reset_state(unsigned options) {
     widen();
     drag_focus_.reset();
+    planned_.clear();
     if (options & RESET_DROP_CHIRALITY_REQUESTS)
         chirality_requests.remove_all();
     if (state_ != STATE_NOT_EVALUATED || (options & RESET_FORCE))

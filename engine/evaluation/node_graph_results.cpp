@@ -221,7 +221,7 @@ void node_graph::assign_statuses() {
     // coarsely.
     const bounding_box &drawn = context_.mode_record.box;
     bounding_box solved;
-    for_each_node(resolved_list, [&solved](g_node &geometry) { geometry.add_to_bounding_box(solved); });
+    for_each_planned([&solved](g_node &geometry) { geometry.add_to_bounding_box(solved); });
     const bool grown =
         drawn.largest_side() > zero_tolerance() && solved.largest_side() > 2.0 * drawn.largest_side();
 
@@ -231,12 +231,12 @@ void node_graph::assign_statuses() {
     const bool remote =
         drawn.count_above_one() && drawn.centre().length() > far_in_sizes * drawn.largest_side();
     bool iterated = false;
-    for_each_node(resolved_list, [&iterated](g_node &geometry) {
+    for_each_planned([&iterated](g_node &geometry) {
         iterated |= geometry.group_query() == GROUP_SOLVED_CLUSTER || geometry.is_owner_group() ||
                     geometry.is_set_node();
     });
 
-    for_each_node(resolved_list, [loosely = grown || remote || iterated](g_node &geometry) {
+    for_each_planned([loosely = grown || remote || iterated](g_node &geometry) {
         if (status_is_resolved(geometry.status))
             geometry.classify_definition(loosely);
     });

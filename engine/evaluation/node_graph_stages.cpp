@@ -88,11 +88,12 @@ bool node_graph::solve_last_stage(evaluation_mode mode, solve_stage stage) {
 /// that statuses and shared values are its own again.
 bool node_graph::reconcile_stages() {
     const auto has_two_solutions = [](const g_node *geometry) {
-        const auto *group = dynamic_cast<const solved_group_node *>(geometry);
+        const auto *group =
+            geometry->is_kind(GRX_AUXILIARY) ? dynamic_cast<const solved_group_node *>(geometry) : nullptr;
         return group && group->stages_disagree();
     };
     bool disagree = false;
-    for (const g_node *geometry : resolved_list.members<g_node>())
+    for (const g_node *geometry : in_focus<g_node>(resolved_list))
         disagree = disagree || has_two_solutions(geometry);
     if (!all_done_ || !disagree)
         return true;
@@ -124,6 +125,7 @@ bool node_graph::reconcile_stages() {
 /// Takes back what the last stage did to statuses and links, and commits its transforms.
 void node_graph::prepare_lists(evaluation_mode mode, solve_stage stage) {
     set_evaluation_mode(mode);
+    note_planned();
     for_each_planned([](g_node &geometry) {
         set_solve_state(geometry, RESOLVED);
         geometry.set_status(RESOLVED);
@@ -142,6 +144,15 @@ void node_graph::prepare_lists(evaluation_mode mode, solve_stage stage) {
     for (g_node *geometry : in_focus<g_node>(unresolved_list))
         geometry->set_status(geometry->status);
     disable_links();
+}
+
+void node_graph::note_planned() {
+    if (!planned_.empty())
+        return;
+    planned_.reserve(static_cast<std::size_t>(resolved_list.count()) + 1);
+    for (node *geometry : resolved_list.members())
+        planned_.push_back(geometry);
+    planned_.push_back(nullptr);
 }
 
 void node_graph::restart_geometry(solve_stage stage) {
@@ -171,7 +182,7 @@ void node_graph::enable_links() {
 }
 
 void node_graph::perturb_start() {
-    for (g_node *geometry : resolved_list.members<g_node>()) {
+    for (g_node *geometry : in_focus<g_node>(resolved_list)) {
         cyclic_counter step = nudge_step_for(*geometry);
         geometry->nudge(step, 1.0);
     }

@@ -27,7 +27,14 @@ constexpr bool always = true;
 } // namespace
 
 rule_sequence::rule_sequence(graph_contents &graph, node_list &fixed_incidences)
-    : graph_(graph), fixed_incidences_(fixed_incidences), census_(current_solving_context()) {}
+    : graph_(graph), fixed_incidences_(fixed_incidences), census_(current_solving_context()) {
+    if (census_.patterned_count == 0)
+        return;
+    for (const g_node *geometry : graph.unknown_list.members<g_node>()) {
+        row_count_ += geometry->kind() == GRX_LINEAR_PATTERN;
+        ring_count_ += geometry->kind() == GRX_CIRCULAR_PATTERN;
+    }
+}
 
 template <class Rule, class... Arguments>
 void rule_sequence::attempt(bool has_its_kinds, Rule rule, Arguments &&...arguments) {
@@ -59,11 +66,11 @@ bool rule_sequence::reduce_moved_geometry() {
 
     attempt(census_.symmetric_count > 0, rule_symmetric_spoke_identity);
 
-    attempt(census_.patterned_count > 0 && !has_changed_ && !std::exchange(has_resolved_rings_, true),
+    attempt(ring_count_ > 0 && !has_changed_ && !std::exchange(has_resolved_rings_, true),
             rule_circular_pattern_once);
-    attempt(census_.patterned_count > 0, detect_circular_periods);
+    attempt(ring_count_ > 0, detect_circular_periods);
     attempt(census_.patterned_count > 0, rule_pattern_chain_identity);
-    attempt(census_.patterned_count > 0, rule_pattern_perpendicular);
+    attempt(ring_count_ > 0, rule_pattern_perpendicular);
 
     attempt(census_.fixed_count > 1 && census_.symmetric_count > 0, rule_coincident_lines_at_point,
             rule_mode::add);
@@ -89,12 +96,12 @@ bool rule_sequence::reduce_drawn_geometry() {
     attempt(census_.symmetric_count > 0, rule_symmetric_circles);
 
     attempt(census_.patterned_count > 0, rule_pattern_connection_images);
-    attempt(census_.patterned_count > 1, rule_pattern_pairs);
+    attempt(row_count_ + ring_count_ > 1, rule_pattern_pairs);
     attempt(census_.circle_count + census_.ellipse_count > 0, rule_coincidences_on_circles, rule_mode::add);
     attempt(census_.midpoint_spoke_count > 0, rule_midpoint_hub_recheck);
 
-    attempt(census_.patterned_count > 1, rule_linear_pattern_lines);
-    attempt(census_.patterned_count > 1, rule_linear_patterns);
+    attempt(row_count_ > 1, rule_linear_pattern_lines);
+    attempt(row_count_ > 1, rule_linear_patterns);
 
     attempt(census_.equal_distance_count > 0, rule_equal_distance_configurations);
 
@@ -129,7 +136,7 @@ void rule_sequence::prune_moved_geometry() {
     prune(census_.symmetric_count > 0, prune_axis_perpendicular_spokes);
 
     prune(census_.patterned_count > 0, prune_pattern_centres);
-    prune(census_.patterned_count > 4, prune_linear_pattern_spokes);
+    prune(row_count_ > 0 && ring_count_ > 0 && census_.patterned_count > 4, prune_linear_pattern_spokes);
 
     prune(census_.fixed_count > 0 && census_.symmetric_count > 0, prune_fixed_coincidences);
     prune(census_.circle_count > 0, prune_set_concentric_circles);

@@ -34,6 +34,8 @@ private:
     graph_contents &graph_;
     node_list &fixed_incidences_;
     const partition_census &census_;
+    int row_count_ = 0;  ///< linear patterns
+    int ring_count_ = 0; ///< circular patterns
     bool has_changed_ = false;
     bool has_resolved_rings_ = false;
 };

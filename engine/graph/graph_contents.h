@@ -55,6 +55,8 @@ public:
     int new_class_label() { return ++class_count_; }
     int new_radius_label() { return ++radius_class_count_; }
     int new_value_node_serial() { return value_node_counter_++; }
+    /// Whether connections of this plan share a value.
+    bool has_shared_values() const { return value_node_counter_ > 1; }
     int new_cluster_number() { return cluster_counter_++; }
 
     /// Told during a scan: it cannot be known which nodes the change moves, so all are to be solved every

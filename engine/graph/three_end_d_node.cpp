@@ -10,6 +10,7 @@
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/dimension_kinds.h"
 
+#include <cassert>
 #include <utility>
 
 namespace sketch_solver {
@@ -20,7 +21,11 @@ three_end_d_node::three_end_d_node(dimension_type_code spoke_type, g_node &geome
                                    node_list &owner)
     : d_node(geometry, hub, &owner, spoke_type) {}
 
-hub_node *three_end_d_node::hub_of() const { return static_cast<hub_node *>(second_end_node()); }
+hub_node *three_end_d_node::hub_of() const {
+    // No link end ever leaves a hub.
+    assert(second_end_node() == end_node_2);
+    return static_cast<hub_node *>(end_node_2);
+}
 
 dimension_value_access *three_end_d_node::relation_access() const {
     return hub_of()->owner_d_node()->value_access();

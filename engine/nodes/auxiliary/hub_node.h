@@ -62,6 +62,7 @@ public:
     bool release_by_kind();
 
     hub_node *as_hub() override { return this; }
+    bool is_temporary() const override { return true; }
     local_solve_code classify_local_solve(g_node **out_node, ptr_stack<link_end> *links_out,
                                           bool allow_centre_split) override;
     local_readiness local_solve(g_node **out_node, bool allow_centre_split) override;

@@ -275,6 +275,8 @@ void g_node::mark_under_defined() {
 
 void g_node::notify_connections() {
     // Only shared distances listen, and they reorder the list.
+    if (!top_owner()->has_shared_values())
+        return;
     ptr_stack<connector> sharing;
     for (const link_end *end : links.all())
         if (end->dimension()->value_node_link())
@@ -312,8 +314,10 @@ placement_level g_node::place_from_connections(bool follow) {
 
 namespace {
 
-/// A hook may enable and disable ends, which reorders the list.
+/// Only shared distances have hooks. These enable and disable ends, which reorders the list.
 void run_hook(const link_list &links, void (d_node::*hook)()) {
+    if (!links.owner()->top_owner()->has_shared_values())
+        return;
     ptr_stack<d_node> connections;
     for (const link_end *end : links.enabled())
         connections.push(end->dimension());

@@ -93,7 +93,7 @@ void g_node::push_shape_to_copies() {
 }
 
 void g_node::refresh_identity_group(hand_over occasion) {
-    if (is_temporary() || is_auxiliary_node() || representative() != this)
+    if (is_auxiliary_node() || is_temporary() || representative() != this)
         return;
     hand_over_place(*this, occasion);
     if (!offsets.empty())

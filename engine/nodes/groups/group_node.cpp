@@ -34,6 +34,20 @@ bool may_hide_a_motion(const numeric_cluster &cluster) {
            });
 }
 
+/// The radii that no constraint of the cluster has acted on. The stages may leave them as drawn, and another
+/// node solves them.
+unsigned sizes_left_alone(const member_record &record) {
+    const auto is_inactive = [&record](int component) {
+        return record.has_component(component) && record.fixed[component] == component_fix::inactive;
+    };
+    unsigned sizes = 0;
+    if (is_inactive(record.roles.size))
+        sizes |= GRX_RADIUS_UNDERDEFINED | GRX_MAJOR_RADIUS_UNDERDEFINED;
+    if (is_inactive(record.roles.minor_radius))
+        sizes |= GRX_MINOR_RADIUS_UNDERDEFINED;
+    return sizes;
+}
+
 } // namespace
 
 // ---- Groups that are scaled ----
@@ -265,7 +279,8 @@ bool solved_group_node::stages_disagree() const {
                 return !record.node->has_direction() && cluster->rows == cluster->unknowns &&
                        !record.node->shape->radii_unchanged();
             return !record.node->is_auxiliary_node() &&
-                   change_mask(*record.node->shape, tolerance, tolerance / cluster->scale) != 0;
+                   (change_mask(*record.node->shape, tolerance, tolerance / cluster->scale) &
+                    ~sizes_left_alone(record)) != 0;
         });
     };
     // The freedoms of a cluster show as differences too, but only of the size of a nudge.

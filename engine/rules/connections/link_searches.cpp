@@ -27,7 +27,8 @@ std::vector<g_node *> distinct_geometries(const graph_contents &graph, kind_test
     std::vector<g_node *> distinct;
     std::vector<bool> is_taken;
     for_each_node(graph.unknown_list, [&](g_node &geometry) {
-        if (geometry.rigid_label <= 0 || !passes(geometry, is_wanted))
+        // The kind stands next to the links of the list, the label in another cache line.
+        if (!passes(geometry, is_wanted) || geometry.rigid_label <= 0)
             return;
         const auto label = static_cast<std::size_t>(geometry.rigid_label);
         if (label >= is_taken.size())

@@ -26,18 +26,23 @@ step_count period_of(const pattern_node &pattern) {
 }
 
 std::vector<pattern_relation> enabled_pattern_relations(const graph_contents &graph) {
-    std::vector<pattern_relation> relations;
-    for (const d_node *spoke : graph.internal_d_list.members<d_node>()) {
-        if (spoke->type != GRX_PATTERN_SPOKE || spoke->first_end->is_disabled())
-            continue;
-        hub_node &hub = *spoke->hub_of();
-        if (spoke == hub.spokes[2] && spoke_multiplier(*spoke) != 0)
-            relations.push_back({hub.end_1_geometry(), hub.end_2_geometry(), &pattern_of(*spoke),
-                                 spoke_multiplier(*spoke), &hub});
-    }
-    std::ranges::stable_sort(relations, {}, [](const pattern_relation &relation) {
-        return relation.hub->owner_d_node()->sort_key();
+    std::vector<std::pair<int, pattern_relation>> numbered;
+    for_each_node(graph.unknown_list, [&](g_node &geometry) {
+        if (!geometry.is_pattern_node())
+            return;
+        pattern_node &pattern = *geometry.as_pattern();
+        for (const d_node *spoke : pattern.spokes()) {
+            hub_node &hub = *spoke->hub_of();
+            if (const int steps = spoke_multiplier(*spoke); steps != 0)
+                numbered.push_back({hub.owner_d_node()->sort_key(),
+                                    {hub.end_1_geometry(), hub.end_2_geometry(), &pattern, steps, &hub}});
+        }
     });
+    std::ranges::sort(numbered, {}, [](const auto &entry) { return entry.first; });
+    std::vector<pattern_relation> relations;
+    relations.reserve(numbered.size());
+    for (const auto &[serial, relation] : numbered)
+        relations.push_back(relation);
     return relations;
 }
 
