@@ -2,19 +2,45 @@
 
 #include "engine/graph/spreading_functors.h"
 #include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/nodes/patterns/pattern_node.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/refiling.h"
 #include "engine/placement/cases/mirror_moves.h"
 #include "engine/placement/drivers/connection_placement.h"
 #include "engine/placement/drivers/side_recording.h"
 #include "engine/placement/geometry/geometry_moves.h"
+#include "engine/placement/patterns/pattern_image_cases.h"
 
+#include <algorithm>
 #include <ranges>
 
 namespace sketch_solver {
 namespace {
 
 hub_node &hub_at(const link_end &spoke) { return *spoke.dimension()->hub_of(); }
+
+bool is_mirror(const link_end &spoke) { return spoke.connection()->type == GRX_SYMMETRIC_SPOKE; }
+
+/// From the geometry of the spoke to its image.
+int steps_over(const link_end &spoke) { return spoke_multiplier(*spoke.dimension(), *spoke.owner_node()); }
+
+/// The motion of the image to where the geometry of the spoke wants it.
+transform motion_of_image(const link_end &spoke) {
+    const solve_geometry &image = *spoke.other_node()->shape, &original = *spoke.owner_node()->shape;
+    const solve_geometry &third = *hub_at(spoke).third_geometry()->shape;
+    dimension_value_access *relation = spoke.dimension()->relation_access();
+    transform motion;
+    if (is_mirror(spoke))
+        move_to_mirror_image(image, original, third, relation->offset_side, motion);
+    else
+        place_pattern_image({.first = &image,
+                             .second = &original,
+                             .value_object = relation,
+                             .extra = &third,
+                             .steps = steps_over(spoke)},
+                            motion);
+    return motion;
+}
 
 void refile_unless_filed(g_node &geometry, node_list &candidates) {
     if (geometry.owner() != &candidates)
@@ -114,7 +140,7 @@ bool chain_cluster_node::finish_solution(const finish_options &options) {
 
 placement_level chain_cluster_node::place_from_connections(bool /*follow*/) {
     // The last link can be carried back along the chain only when the images stand where they belong.
-    mirror_along_chain(LEVEL_EXACT);
+    place_images(LEVEL_EXACT);
 
     g_node &first = *first_link_.owner_node();
     transform motion;
@@ -122,7 +148,7 @@ placement_level chain_cluster_node::place_from_connections(bool /*follow*/) {
         place_entry_pair_flagged(*this, first, first_link_, last_link_, orientation, false, motion);
     if (level != LEVEL_NOT_PLACED) {
         move_with_group(first, motion, level);
-        mirror_along_chain(level);
+        place_images(level);
     }
     return level;
 }
@@ -133,15 +159,13 @@ void chain_cluster_node::move_with_group(g_node &geometry, const transform &moti
     geometry.visit(mover);
 }
 
-void chain_cluster_node::mirror_along_chain(placement_level level) const {
-    for (const link_end *spoke : spokes_) {
-        g_node &image = *spoke->other_node();
-        transform motion;
-        move_to_mirror_image(*image.shape, *spoke->owner_node()->shape,
-                             *hub_at(*spoke).third_geometry()->shape,
-                             spoke->dimension()->relation_access()->offset_side, motion);
-        move_with_group(image, motion, level);
-    }
+void chain_cluster_node::place_images(placement_level level) const {
+    for (const link_end *spoke : spokes_)
+        move_with_group(*spoke->other_node(), motion_of_image(*spoke), level);
+}
+
+bool chain_cluster_node::is_mirrored() const {
+    return std::ranges::count_if(spokes_, [](const link_end *spoke) { return is_mirror(*spoke); }) % 2 == 1;
 }
 
 void chain_cluster_node::mark_under_defined() {
@@ -156,8 +180,13 @@ void chain_cluster_node::mark_under_defined() {
 // ---- Carrying the last link back to the first geometry ----
 
 void chain_cluster_node::carry_to_start(solve_geometry &shape) const {
-    for (const link_end *spoke : spokes_ | std::views::reverse)
-        reflect_in_line(shape, *hub_at(*spoke).third_geometry()->shape);
+    for (const link_end *spoke : spokes_ | std::views::reverse) {
+        const solve_geometry &third = *hub_at(*spoke).third_geometry()->shape;
+        if (is_mirror(*spoke))
+            reflect_in_line(shape, third);
+        else
+            shape.transform_by_current(motion_of_steps(third, -steps_over(*spoke)));
+    }
 }
 
 void chain_cluster_node::map_far_shape(const link_end &end, solve_geometry &far_shape) const {

@@ -8,9 +8,10 @@ namespace sketch_solver {
 
 struct spoke_chain;
 
-/// Geometries that are each the mirror image of the one before, held by one link at either end of the chain.
-/// The first is placed from both links, and the others follow, each with what is glued to it. As with a
-/// `placement_node`, the geometries stay in the graph with their inner links and are solved before this node.
+/// Geometries that are each the image of the one before, across a mirror or along a row, held by one link at
+/// either end of the chain. The first is placed from both links, and the others follow, each with what is
+/// glued to it. As with a `placement_node`, the geometries stay in the graph with their inner links and are
+/// solved before this node.
 class chain_cluster_node final : public cluster_node {
 public:
     /// The chain must have two leaving links; `variant` is what glues other geometry to its members.
@@ -43,8 +44,9 @@ private:
     void start_from_last_solution();
     void carry_to_start(solve_geometry &shape) const;
     void move_with_group(g_node &geometry, const transform &motion, placement_level level) const;
-    void mirror_along_chain(placement_level level) const;
-    bool is_mirrored() const { return spokes_.size() % 2 == 1; }
+    void place_images(placement_level level) const;
+    /// By an odd number of mirrors.
+    bool is_mirrored() const;
 
     link_end &first_link_;
     link_end &last_link_;

@@ -1,7 +1,8 @@
-// The readiness of geometries that are placed together with their mirror images. Two links that are each
-// other's images say the same thing twice, so far geometries are compared through the mirror.
+// The readiness of geometries that are placed together with their images. Two links that are each other's
+// images say the same thing twice, so far geometries are compared through the mirror or along the row.
 
 #include "engine/graph/symmetry_queries.h"
+#include "engine/nodes/patterns/pattern_node.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/rigid_ties.h"
 #include "engine/nodes/planning/search_budget.h"
@@ -47,10 +48,10 @@ int map_centre_label(const g_node &axis, int label) {
     return lies_on_axis ? label : 0;
 }
 
-/// The direction of a line, or the position of another geometry, followed through one mirror after another.
-class mirrored_label {
+/// The direction of a line, or the position of another geometry, followed from one image to the next.
+class carried_label {
 public:
-    explicit mirrored_label(g_node &geometry)
+    explicit carried_label(g_node &geometry)
         : is_direction_(geometry.is_line()), bearer_(&geometry), label_(label_of(geometry)) {}
 
     void map_label_through_axis(const g_node &axis) {
@@ -65,6 +66,21 @@ public:
             bearer_ = nullptr;
             label_ = is_direction_ ? map_direction_label(axis, label_) : map_centre_label(axis, label_);
         }
+    }
+
+    /// `steps` of a linear pattern leave a direction as it is. A position is known only where a relation
+    /// leads on by just as many.
+    void map_label_along_row(const pattern_node &row, int steps) {
+        if (is_direction_ || label_ == 0)
+            return;
+        g_node *image = nullptr;
+        if (bearer_ && !is_crowded(*bearer_))
+            for (const link_end *end : bearer_->links.enabled())
+                if (has_type(*end, GRX_PATTERN_SPOKE) && &pattern_of(*end->dimension()) == &row &&
+                    spoke_multiplier(*end->dimension(), *bearer_) == steps)
+                    image = end->other_node();
+        bearer_ = image;
+        label_ = image ? label_of(*image) : 0;
     }
 
     bool is_that_of(const g_node &geometry) const {
@@ -104,7 +120,7 @@ bool mirror_alike(const pair_link &first, const pair_link &second, const g_node 
         is_crowded(*first.far) ? std::pair(second.far, first.far) : std::pair(first.far, second.far);
     if (!is_crowded(*searched) && internal_link_joins(*searched, *sought, axis))
         return true;
-    mirrored_label image(*searched);
+    carried_label image(*searched);
     image.map_label_through_axis(axis);
     return image.is_that_of(*sought);
 }
@@ -262,9 +278,14 @@ local_readiness chain_readiness(g_node &geometry) {
     if (placed.same_label(last, geometry.placement_variant))
         return READINESS_NOT_LOCAL;
 
-    mirrored_label carried(known_at_end);
-    for (const link_end *spoke : chain.spokes.top_down())
-        carried.map_label_through_axis(*spoke->dimension()->hub_third_geometry());
+    carried_label carried(known_at_end);
+    for (const link_end *end : chain.spokes.top_down()) {
+        const d_node &spoke = *end->dimension();
+        if (spoke.type == GRX_PATTERN_SPOKE)
+            carried.map_label_along_row(pattern_of(spoke), -spoke_multiplier(spoke, *end->owner_node()));
+        else
+            carried.map_label_through_axis(*spoke.hub_third_geometry());
+    }
     const bool same_kinds = known_at_start.folded_kind() == known_at_end.folded_kind();
     const bool alike = same_kinds && carried.is_that_of(known_at_start);
 

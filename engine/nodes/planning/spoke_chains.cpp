@@ -1,8 +1,10 @@
 // A geometry whose only difficulty is a symmetry can be placed together with its image: as a pair, or as one
-// end of a chain of images that is held by one link at each end.
+// end of a chain of images that is held by one link at each end. The images of a chain may also follow each
+// other along a row.
 
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
+#include "engine/nodes/patterns/pattern_node.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/search_budget.h"
 
@@ -13,8 +15,13 @@ namespace {
 
 constexpr int chain_freedoms = 2;
 
-// not handled yet: chains along the spokes of linear patterns
-bool is_chain_spoke(const link_end &end) { return has_type(end, GRX_SYMMETRIC_SPOKE); }
+/// A spoke that leads on to an image, across a mirror or along a row.
+bool is_chain_spoke(const link_end &end) {
+    if (!has_type(end, GRX_PATTERN_SPOKE))
+        return has_type(end, GRX_SYMMETRIC_SPOKE);
+    const d_node &spoke = *end.dimension();
+    return end.other_node() && pattern_of(spoke).as_linear_pattern() && spoke_multiplier(spoke) != 0;
+}
 
 connection_aspect aspect_of(group_variant variant) {
     switch (variant) {
@@ -306,7 +313,8 @@ mirror_pair pair_links(const g_node &geometry, bool with_equal_radius) {
 
 local_solve_code classify_by_spokes(g_node &geometry, g_node **out_node) {
     const bool has_closed_forms = geometry.is_point() || geometry.is_line() || geometry.is_circle_kind();
-    if (current_solving_context().symmetric_count == 0 || !has_closed_forms || geometry.is_held())
+    const partition_census &census = current_solving_context();
+    if (census.symmetric_count + census.patterned_count == 0 || !has_closed_forms || geometry.is_held())
         return LOCAL_NONE;
     if (is_symmetric_pair(geometry))
         return LOCAL_SYMMETRIC_PAIR;
