@@ -190,6 +190,12 @@ placement_level place_by(const g_node &geometry, const ptr_stack<link_end> &ends
     }
 }
 
+/// Only shared distances take notice of what happens to a geometry.
+bool has_listeners(const g_node &geometry) {
+    const graph_contents *graph = geometry.top_owner();
+    return graph && graph->has_shared_values();
+}
+
 /// The anchor of a scalable set cannot be placed at the size that the set has. Where a drag moves it, the
 /// size gives way as little as it must; elsewhere it is let go.
 bool relax_scale_distance(g_node &anchor, computed_d_node &size, const finish_options &options) {
@@ -274,9 +280,9 @@ void g_node::mark_under_defined() {
 }
 
 void g_node::notify_connections() {
-    // Only shared distances listen, and they reorder the list.
-    if (!top_owner()->has_shared_values())
+    if (!has_listeners(*this))
         return;
+    // They reorder the list.
     ptr_stack<connector> sharing;
     for (const link_end *end : links.all())
         if (end->dimension()->value_node_link())
@@ -314,9 +320,9 @@ placement_level g_node::place_from_connections(bool follow) {
 
 namespace {
 
-/// Only shared distances have hooks. These enable and disable ends, which reorders the list.
+/// A hook may enable and disable ends, which reorders the list.
 void run_hook(const link_list &links, void (d_node::*hook)()) {
-    if (!links.owner()->top_owner()->has_shared_values())
+    if (!has_listeners(*links.owner()))
         return;
     ptr_stack<d_node> connections;
     for (const link_end *end : links.enabled())
