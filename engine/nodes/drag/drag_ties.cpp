@@ -208,16 +208,20 @@ bool drag_ties::centre_fixed_by_links() const {
     });
 }
 
-bool drag_ties::direction_fixed_by_links() const {
+bool drag_ties::direction_fixed_by_links(angle_values values) const {
     visited_set<g_node> reached;
     reached.insert(&geometry);
     for (int next = 0; next < reached.size(); ++next) {
         g_node &turned = *reached[next];
         if (is_fixed_application_geometry(turned))
             return true;
-        for (const link_end *end : turned.links.enabled())
-            if (end->dimension()->is_angular_type() || end->dimension()->is_identity_link())
+        for (const link_end *end : turned.links.enabled()) {
+            const d_node &connection = *end->dimension();
+            const bool turns_along =
+                connection.is_angular_type() && (values == angle_values::any || !connection.value_end);
+            if (turns_along || connection.is_identity_link())
                 reached.insert(end->far_node());
+        }
         // All members of a set turn alike.
         if (turned.owning_set() && turned.has_direction())
             reached.insert(turned.owning_set());

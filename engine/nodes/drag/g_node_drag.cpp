@@ -66,9 +66,10 @@ void hold_for_motion(drag_ties &ties) {
         break;
     case GRX_ELLIPSE:
         ties.tie_to_point_handle();
+        // As before a translation, a second hold on the direction would cost the drag its place.
         if (type == GRX_DT_TRANSLATION)
             ties.record.role = DRAG_TIE_JOINED;
-        else
+        else if (!ties.direction_fixed_by_links(angle_values::known))
             ties.tie_to_direction_handle(true);
         break;
     case GRX_PARAMETRIC:

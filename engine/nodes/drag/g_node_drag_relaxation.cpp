@@ -161,8 +161,12 @@ private:
 
     // Lines
 
-    /// The place gives way before the direction.
+    /// The place gives way before the direction, unless the sketch gives the direction anyway.
     drag_relaxation relax_line(bool was_fixed) {
+        if (was_fixed && direction_fixed_by_links(angle_values::known)) {
+            tie_to_point_handle();
+            return DRAG_RELAXED;
+        }
         if (was_fixed) {
             tie_to_line_handle();
             if (!direction_fixed_by_links())

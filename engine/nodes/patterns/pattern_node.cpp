@@ -96,7 +96,16 @@ void pattern_node::refresh_identity_group(hand_over occasion) {
     if (is_undo(occasion))
         known_step_.undo(occasion);
     else
-        known_step_.tell(occasion, shape->pattern_value() * shape->pattern_orientation());
+        known_step_.tell(occasion, solved_step());
+}
+
+/// As the application sees it. A pattern that could not be placed may still run against a line that has been
+/// redrawn.
+double pattern_node::solved_step() const {
+    const double step = shape->pattern_value() * shape->pattern_orientation();
+    const bool runs_backwards =
+        kind() == GRX_LINEAR_PATTERN && dot(shape->direction(), defining_node->shape->direction()) < 0.0;
+    return runs_backwards ? -step : step;
 }
 
 void pattern_node::prepare_evaluation() {
@@ -166,8 +175,15 @@ void linear_pattern_node::start_from_defining_node() {
 bool linear_pattern_node::links_leave_it_placeable() const {
     int angular = 0;
     int taken = 0;
+    const g_node *line = nullptr;
     for (const link_end *end : links.enabled()) {
         const d_node &connection = *end->dimension();
+        if (const g_node *instance = connection.hub_first_geometry(); instance && instance->is_line()) {
+            // Parallel lines show the same part of the step twice.
+            if (line && line->same_direction_label(*instance))
+                return false;
+            line = instance;
+        }
         angular += connection.is_angular_type() || connection.needs_direction_test();
         taken += connection.freedoms_taken;
     }

@@ -113,10 +113,12 @@ placement_level pattern_place_circular_fixed_line(const pair_move &spoke, transf
 bool line_pairs_place_pattern(const pair_move &first, const pair_move &second) {
     if (!relates_lines(first) || !relates_lines(second))
         return false;
+    // What all but fails to cross, perhaps by an accident of the drawing, does so far away.
+    constexpr double least_sine = 1.0 / 16.0;
     if (first.first->kind == GRX_CIRCULAR_PATTERN)
-        return !are_parallel(centre_locus(first), centre_locus(second));
+        return !are_parallel(centre_locus(first), centre_locus(second), least_sine);
     return !are_parallel(*first.first, *first.second) && !are_parallel(*second.first, *second.second) &&
-           !are_parallel(*first.second, *second.second);
+           !are_parallel(*first.second, *second.second, least_sine);
 }
 
 placement_level place_case_linear_pattern_pair(const pair_move &first, const pair_move &second,

@@ -31,7 +31,7 @@ placement_level place_case_linear_pattern_pair(const pair_move &first, const pai
                                                transform &motion);
 placement_level place_case_circular_pattern_pair(const pair_move &first, const pair_move &second,
                                                  transform &motion);
-/// Whether the two pairs are lines that lie so that these cases have one solution.
+/// Whether the two pairs are lines that lie so that these cases have one solution, and a steady one.
 bool line_pairs_place_pattern(const pair_move &first, const pair_move &second);
 
 // From a spoke and a connection of the pattern itself

@@ -137,10 +137,13 @@ private:
                        ? project_point_on_line(place_of(*from.anchor), *aimed.anchor->shape)
                        : place_of(*aimed.anchor);
         };
-        constexpr double least_sine = 1.0 / 16.0;
+        // When the way is short, as from an anchor to a line that all but passes through it, an accident of
+        // the drawing decides on which side of it the point lies.
+        constexpr double least_sine = 1.0 / 16.0, least_share = 1.0 / 16.0;
         const vector2 way = target(other, one) - target(one, other), to_point = place - target(one, other);
         const double area = cross(way, to_point);
-        if (!(std::abs(area) > least_sine * way.length() * to_point.length()))
+        if (!(std::abs(area) > least_sine * way.length() * to_point.length()) ||
+            way.length() < least_share * to_point.length())
             return 0;
         const step_count values = (static_cast<step_count>(one.value_class) << 31) + other.value_class;
         return area > 0.0 ? values : -values;
