@@ -208,7 +208,7 @@ bool drag_ties::centre_fixed_by_links() const {
     });
 }
 
-bool drag_ties::direction_fixed_by_links(angle_values values) const {
+bool drag_ties::direction_fixed_by_links(direction_links kind) const {
     visited_set<g_node> reached;
     reached.insert(&geometry);
     for (int next = 0; next < reached.size(); ++next) {
@@ -218,7 +218,8 @@ bool drag_ties::direction_fixed_by_links(angle_values values) const {
         for (const link_end *end : turned.links.enabled()) {
             const d_node &connection = *end->dimension();
             const bool turns_along =
-                connection.is_angular_type() && (values == angle_values::any || !connection.value_end);
+                connection.is_angular_type() &&
+                (kind == direction_links::any || (!connection.value_end && !connection.hub_of()));
             if (turns_along || connection.is_identity_link())
                 reached.insert(end->far_node());
         }

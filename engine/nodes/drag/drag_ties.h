@@ -19,8 +19,9 @@ vector2 point_handle_place(const solve_geometry &dragged, drag_type type);
 /// Fixes a geometry for the drag, or frees it again. Its set counts its fixed members.
 void set_fix_state_for_drag(g_node &dragged, fix_state_code state);
 
-/// Which angles count as given: all, or only those whose value is no unknown.
-enum class angle_values { any, known };
+/// Which connections lead from one direction to the next: all that relate directions, or only those by which
+/// the one is sure to give the other.
+enum class direction_links { any, certain };
 
 /// Makes and finds the handles of one dragged geometry, and the connections that tie it to them. The
 /// partition owns all that is made here and erases it with its plan.
@@ -55,7 +56,7 @@ public:
 
     /// Whether connections tie the centre, or the direction, to fixed geometry of the application.
     bool centre_fixed_by_links() const;
-    bool direction_fixed_by_links(angle_values values = angle_values::any) const;
+    bool direction_fixed_by_links(direction_links kind = direction_links::any) const;
 
 private:
     g_node &make_handle(std::unique_ptr<solve_geometry> shape);

@@ -69,7 +69,7 @@ void hold_for_motion(drag_ties &ties) {
         // As before a translation, a second hold on the direction would cost the drag its place.
         if (type == GRX_DT_TRANSLATION)
             ties.record.role = DRAG_TIE_JOINED;
-        else if (!ties.direction_fixed_by_links(angle_values::known))
+        else if (!ties.direction_fixed_by_links(direction_links::certain))
             ties.tie_to_direction_handle(true);
         break;
     case GRX_PARAMETRIC:

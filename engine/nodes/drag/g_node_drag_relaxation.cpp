@@ -163,7 +163,7 @@ private:
 
     /// The place gives way before the direction, unless the sketch gives the direction anyway.
     drag_relaxation relax_line(bool was_fixed) {
-        if (was_fixed && direction_fixed_by_links(angle_values::known)) {
+        if (was_fixed && direction_fixed_by_links(direction_links::certain)) {
             tie_to_point_handle();
             return DRAG_RELAXED;
         }

@@ -96,16 +96,7 @@ void pattern_node::refresh_identity_group(hand_over occasion) {
     if (is_undo(occasion))
         known_step_.undo(occasion);
     else
-        known_step_.tell(occasion, solved_step());
-}
-
-/// As the application sees it. A pattern that could not be placed may still run against a line that has been
-/// redrawn.
-double pattern_node::solved_step() const {
-    const double step = shape->pattern_value() * shape->pattern_orientation();
-    const bool runs_backwards =
-        kind() == GRX_LINEAR_PATTERN && dot(shape->direction(), defining_node->shape->direction()) < 0.0;
-    return runs_backwards ? -step : step;
+        known_step_.tell(occasion, shape->pattern_value() * shape->pattern_orientation());
 }
 
 void pattern_node::prepare_evaluation() {
@@ -130,8 +121,11 @@ void pattern_node::solve_pattern() {
 }
 
 bool pattern_node::agrees_with_defining_node() const {
-    return kind() == GRX_LINEAR_PATTERN ? are_parallel(*shape, *defining_node->shape)
-                                        : same_position(*shape, *defining_node->shape);
+    const solve_geometry &defining = *defining_node->shape;
+    if (kind() != GRX_LINEAR_PATTERN)
+        return same_position(*shape, defining);
+    // Against a line that has been redrawn the other way round, the step would count backwards.
+    return are_parallel(*shape, defining) && dot(shape->direction(), defining.direction()) > 0.0;
 }
 
 bool pattern_node::nudge(cyclic_counter &counter, double scale) {

@@ -70,8 +70,6 @@ protected:
     virtual double find_step() = 0;
 
 private:
-    double solved_step() const;
-
     told_number known_step_;
 };
 

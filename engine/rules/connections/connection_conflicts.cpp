@@ -153,7 +153,6 @@ conflict_result connection_conflict::resolve() const {
         (lower_rank == ORIGIN_FIXED_PARAMETER && first_rank == second_rank))
         return NEITHER_GAVE_WAY;
 
-    // not handled yet: in a pattern that is folded by its period, the order of the shapes decides a tie
     const bool first_gives_way = first_rank < second_rank;
     d_node &loser = first_gives_way ? first : second;
     if (lower_rank == ORIGIN_PARAMETER_LINK)
