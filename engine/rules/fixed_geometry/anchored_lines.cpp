@@ -81,7 +81,9 @@ std::vector<disc> identity_keys(const std::vector<g_node *> &geometries) {
 } // namespace
 
 bool stays_put(const g_node &geometry) {
-    return geometry.is_plainly_fixed() && geometry.record_code() == DRAG_RECORD_NONE &&
+    const g_node *set = geometry.containing_set();
+    return geometry.effective_fix_state() == FIX_FIXED && !geometry.is_auxiliary_node() &&
+           geometry.record_code() == DRAG_RECORD_NONE && (!set || set->record_code() == DRAG_RECORD_NONE) &&
            !is_drag_handle(geometry) && geometry.shape->is_in_range();
 }
 
