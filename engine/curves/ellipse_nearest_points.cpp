@@ -44,11 +44,4 @@ bool ellipse_pair_points(const solve_geometry &ellipse, const solve_geometry &ot
     return true;
 }
 
-bool ellipse_pair_points_normal(const solve_geometry &ellipse, const solve_geometry &other,
-                                curve_handle &on_ellipse, curve_handle &on_other) {
-    if (other.kind == GRX_POINT)
-        return ellipse_pair_points(ellipse, other, on_ellipse, on_other);
-    return closest_extremal_pair(ellipse, other, curve_relation::normal, on_ellipse, on_other);
-}
-
 } // namespace sketch_solver

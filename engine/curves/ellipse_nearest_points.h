@@ -11,9 +11,4 @@ namespace sketch_solver {
 bool ellipse_pair_points(const solve_geometry &ellipse, const solve_geometry &other, curve_handle &on_ellipse,
                          curve_handle &on_other);
 
-/// For NORMAL dimensions: of the places at which the normal of the one touches the other, those that are
-/// nearest to each other.
-bool ellipse_pair_points_normal(const solve_geometry &ellipse, const solve_geometry &other,
-                                curve_handle &on_ellipse, curve_handle &on_other);
-
 } // namespace sketch_solver

@@ -270,10 +270,6 @@ bool ellipse_parameters_agree(const d_node &original, const d_node &candidate, c
     return image.same_point_at((is_turned ? half_turn : 0.0) - own->parameter(), theirs->parameter());
 }
 
-bool visited_pairs::pair_not_visited(const g_node &first, const g_node &second) const {
-    return !pairs_.contains(pair_key(first, second));
-}
-
 bool visited_pairs::insert(const g_node &first, const g_node &second) {
     return pairs_.insert(pair_key(first, second)).second;
 }

@@ -25,7 +25,6 @@ bool ellipse_parameters_agree(const d_node &original, const d_node &candidate, c
 /// The pairs of rigid groups that a walk over images has been at, in either order.
 class visited_pairs {
 public:
-    bool pair_not_visited(const g_node &first, const g_node &second) const;
     /// False when the pair is there already.
     bool insert(const g_node &first, const g_node &second);
 

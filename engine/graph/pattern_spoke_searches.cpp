@@ -78,18 +78,6 @@ std::vector<pattern_instance> pattern_spoke_walk(g_node &start, const pattern_no
     return {walk.arrivals.begin(), walk.arrivals.end()};
 }
 
-g_node *pattern_spoke_search(g_node &start, const pattern_node &pattern, step_count steps) {
-    const auto follows = [](const link_end &end) {
-        const d_node &connection = *end.dimension();
-        return !connection.is_settled() && !(connection.hub_of() && connection.hub_of()->code == HUB_RETIRED);
-    };
-    visited_set<g_node> seen;
-    instance_walk walk{&pattern, seen};
-    const bool is_found = walk.run(
-        start, follows, [&](const arrival &at) { return at.over && pattern.same_step(at.step, steps); });
-    return is_found ? walk.arrivals.back().node : nullptr;
-}
-
 std::optional<pattern_path> pattern_spoke_search_ext(g_node &start, const g_node &target,
                                                      const pattern_node &pattern, pattern_links links) {
     visited_set<g_node> seen;

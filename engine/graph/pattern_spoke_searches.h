@@ -26,10 +26,6 @@ struct pattern_instance {
 std::vector<pattern_instance> pattern_spoke_walk(g_node &start, const pattern_node *pattern,
                                                  visited_set<g_node> &seen, const d_node *excluded = nullptr);
 
-/// The instance that lies `steps` from `start`, over connections that are not settled; null when there is
-/// none.
-g_node *pattern_spoke_search(g_node &start, const pattern_node &pattern, step_count steps);
-
 struct pattern_path {
     step_count steps = 0;
     /// The node that was reached, and those before it, without the start.

@@ -9,12 +9,7 @@ namespace sketch_solver {
 /// The value node of a shared distance, enabled or not, from `start` to `other`; null when none.
 value_node *find_shared_value_node(const g_node &start, const g_node &other);
 /// These look at the enabled distances of the whole identity group, toward the rigid group of `far`.
-bool has_shared_distance(g_node &start);
 d_node *find_shared_distance_to(g_node &start, const g_node &far);
-/// The serial of that distance's value node; 0 when there is none.
-int shared_distance_value_ref(g_node &start, const g_node &far);
-/// The node whose distance from `other` is shared with `start`'s from `far`; null when none.
-g_node *shared_distance_partner(g_node &start, const g_node &far, g_node &other);
 bool shares_distance_value(g_node &start, const g_node &far, g_node &other, const g_node &other_far);
 
 } // namespace sketch_solver

@@ -118,16 +118,6 @@ value_node &merge_value_nodes(value_node &one, value_node &other) {
     return staying;
 }
 
-bool value_node_has_local_neighbour(const value_node &shared, const g_node *excluded) {
-    for (const link_end *link : shared.value_links.all()) {
-        g_node *neighbour = link->dimension()->second_end_node();
-        if (neighbour != excluded && !neighbour->containing_set() &&
-            neighbour->classify_local_solve(nullptr, nullptr, true) != LOCAL_NONE)
-            return true;
-    }
-    return false;
-}
-
 // ---- EQUAL_DISTANCE ----
 
 equal_distance_d_node::equal_distance_d_node(std::unique_ptr<dimension_item> record, g_node &first,
@@ -204,29 +194,10 @@ value_node *find_shared_value_node(const g_node &start, const g_node &other) {
     return distance ? distance->value_node() : nullptr;
 }
 
-bool has_shared_distance(g_node &start) {
-    return find_shared_distance(start, [](const link_end &) { return true; }) != nullptr;
-}
-
 d_node *find_shared_distance_to(g_node &start, const g_node &far) {
     const link_end *found =
         find_shared_distance(start, [&](const link_end &end) { return end.far_node()->same_set(far); });
     return found ? found->dimension() : nullptr;
-}
-
-int shared_distance_value_ref(g_node &start, const g_node &far) {
-    const d_node *distance = find_shared_distance_to(start, far);
-    return distance ? distance->value_node_serial() : 0;
-}
-
-g_node *shared_distance_partner(g_node &start, const g_node &far, g_node &other) {
-    const d_node *own = find_shared_distance_to(start, far);
-    if (!own)
-        return nullptr;
-    const link_end *found = find_shared_distance(other, [own](const link_end &end) {
-        return end.dimension() != own && end.dimension()->value_node() == own->value_node();
-    });
-    return found ? found->far_node() : nullptr;
 }
 
 bool shares_distance_value(g_node &start, const g_node &far, g_node &other, const g_node &other_far) {

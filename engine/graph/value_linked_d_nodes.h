@@ -87,7 +87,4 @@ value_node &merge_value_nodes(value_node &one, value_node &other);
 /// Replaces each EQUAL_DISTANCE that takes part in the evaluation by shared distances.
 void set_up_equal_distances(graph_contents &graph);
 
-/// A connection of the value node leads to a geometry other than `excluded` that can be placed by itself.
-bool value_node_has_local_neighbour(const value_node &shared, const g_node *excluded);
-
 } // namespace sketch_solver

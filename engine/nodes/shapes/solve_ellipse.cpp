@@ -78,9 +78,4 @@ double ellipse_angle_of(const solve_geometry &ellipse, vector2 offset) {
     return angle_of(cross(major_axis, offset), cross(offset, minor_axis));
 }
 
-double ellipse_direction_angle(const solve_geometry &ellipse, bool current) {
-    const vector2 heading = ellipse.ellipse_direction(current);
-    return std::atan2(-heading.y, heading.x);
-}
-
 } // namespace sketch_solver

@@ -47,7 +47,5 @@ vector2 ellipse_point_at(const solve_geometry &ellipse, double angle);
 /// The parameter in [0, 2 pi) at which the ray from the centre along `offset` meets the ellipse; 0 for an
 /// offset below the linear resolution.
 double ellipse_angle_of(const solve_geometry &ellipse, vector2 offset);
-/// The angle of the major axis, clockwise like the angle of a transform.
-double ellipse_direction_angle(const solve_geometry &ellipse, bool current = true);
 
 } // namespace sketch_solver

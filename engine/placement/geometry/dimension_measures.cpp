@@ -197,19 +197,6 @@ double direction_angle(const solve_geometry &first, const solve_geometry &second
     return measure_case_angle({.first = &first, .second = &second});
 }
 
-double tangency_gap(side_code code, const solve_geometry &near_shape, const solve_geometry &far_shape,
-                    bool near_is_first, const dimension_value_access &access) {
-    const solve_geometry &first = near_is_first ? near_shape : far_shape;
-    const solve_geometry &second = near_is_first ? far_shape : near_shape;
-    if (!access.has_help(first) && !access.has_help(second))
-        return gap_without_help(code, first, second);
-
-    curve_handle on_first(first), on_second(second);
-    if (!touch_points_found(first, second, access, code, on_first, on_second))
-        return -linear_resolution();
-    return handle_distance(on_first, on_second);
-}
-
 bool tangency_satisfied(const solve_geometry &near_shape, const solve_geometry &far_shape,
                         const dimension_value_access &access, side_code code, bool near_is_first) {
     const solve_geometry &first = near_is_first ? near_shape : far_shape;

@@ -55,11 +55,6 @@ double measure_dimension(const solve_geometry &first, const solve_geometry &seco
 
 double direction_angle(const solve_geometry &first, const solve_geometry &second);
 
-/// The distance between the touch points of a connection; negative when it has none. `near_is_first` says
-/// whether `near_shape` is the connection's first end.
-double tangency_gap(side_code code, const solve_geometry &near_shape, const solve_geometry &far_shape,
-                    bool near_is_first, const dimension_value_access &access);
-
 /// Whether the touch points lie the required value of `access` apart.
 bool tangency_satisfied(const solve_geometry &near_shape, const solve_geometry &far_shape,
                         const dimension_value_access &access, side_code code, bool near_is_first);

@@ -130,11 +130,6 @@ end_parameter dimension_end_parameter(const solve_geometry &curve, const dimensi
     return is_held(curve, access) ? held_end(curve, *access) : dimension_end_parameters(curve, access, other);
 }
 
-end_parameter_pair dimension_end_parameters_help(const solve_geometry &first, const solve_geometry &second,
-                                                 const dimension_value_access *access) {
-    return searched_ends(first, second, access);
-}
-
 end_parameter_pair dimension_end_parameters_mixed(const solve_geometry &first, const solve_geometry &second,
                                                   const dimension_value_access *access) {
     const bool first_held = is_held(first, access);

@@ -43,10 +43,8 @@ end_parameter dimension_end_parameters(const solve_geometry &curve, const dimens
 end_parameter dimension_end_parameter(const solve_geometry &curve, const dimension_value_access *access,
                                       const solve_geometry &other);
 
-/// Of a dimension between two curves: the ends of their common normal, whether or not the help is held.
-end_parameter_pair dimension_end_parameters_help(const solve_geometry &first, const solve_geometry &second,
-                                                 const dimension_value_access *access);
-/// The same, but a held end stays, and the other is its foot.
+/// Of a dimension between two curves: the ends of their common normal. A held end stays, and the other is its
+/// foot.
 end_parameter_pair dimension_end_parameters_mixed(const solve_geometry &first, const solve_geometry &second,
                                                   const dimension_value_access *access);
 

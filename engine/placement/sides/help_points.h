@@ -33,12 +33,6 @@ touch_match help_point_case(const solve_geometry &first, const solve_geometry &s
                             const dimension_value_access &access, side_code code, curve_handle &on_first,
                             curve_handle &on_second);
 
-inline bool touch_points_found(const solve_geometry &first, const solve_geometry &second,
-                               const dimension_value_access &access, side_code code, curve_handle &on_first,
-                               curve_handle &on_second) {
-    return help_point_case(first, second, access, code, on_first, on_second) != touch_match::not_found;
-}
-
 /// The side code of the present configuration: direct with help points, a `circle_pair` without, and zero
 /// when neither end is curved.
 int help_side_code(const solve_geometry &first, const solve_geometry &second,
@@ -70,16 +64,5 @@ touch_match refit_help_points_any_side(const solve_geometry &first, const solve_
 /// without one to those that keep the code.
 void update_help_points(const solve_geometry &first, const solve_geometry &second,
                         dimension_value_access &access, side_code code, std::optional<double> value);
-
-/// One side of a triangle of connections.
-struct touching_connection {
-    const dimension_value_access &access;
-    side_code code;
-};
-
-/// Whether the connections 0-1, 1-2 and 0-2 between three shapes meet each shape at one place.
-bool triangle_touch_consistent(const std::array<const solve_geometry *, 3> &shapes,
-                               touching_connection side_01, touching_connection side_12,
-                               touching_connection side_02);
 
 } // namespace sketch_solver

@@ -75,23 +75,6 @@ bool refit_help_points(const solve_geometry &first, const solve_geometry &second
     return true;
 }
 
-bool same_touch(const solve_geometry &shape, const curve_handle &first, const curve_handle &second) {
-    constexpr double one_degree = half_turn / 180.0;
-    switch (shape.kind) {
-    case GRX_LINE:
-        return true;
-    case GRX_CIRCLE: {
-        const vector2 centre = shape.circle_centre();
-        return dot(unit_vector(first.point() - centre), unit_vector(second.point() - centre)) >
-               std::cos(one_degree);
-    }
-    case GRX_ELLIPSE:
-        return std::abs(normalise_angle(first.parameter() - second.parameter())) < one_degree;
-    default:
-        return false;
-    }
-}
-
 } // namespace
 
 bool fit_help_points_to_value(const solve_geometry &first, const solve_geometry &second,
@@ -152,23 +135,6 @@ void update_help_points(const solve_geometry &first, const solve_geometry &secon
     access.move_help_to(first, on_first);
     access.release_handle(second);
     access.move_help_to(second, on_second);
-}
-
-bool triangle_touch_consistent(const std::array<const solve_geometry *, 3> &shapes,
-                               touching_connection side_01, touching_connection side_12,
-                               touching_connection side_02) {
-    // touch[i][j] is where the connection between i and j meets shape i.
-    std::array<std::array<curve_handle, 3>, 3> touch;
-    const auto find = [&](int from, int to, touching_connection side) {
-        touch[from][to] = curve_handle(*shapes[from]);
-        touch[to][from] = curve_handle(*shapes[to]);
-        return help_point_case(*shapes[from], *shapes[to], side.access, side.code, touch[from][to],
-                               touch[to][from]) == touch_match::consistent;
-    };
-    return find(0, 1, side_01) && find(1, 2, side_12) && find(0, 2, side_02) &&
-           same_touch(*shapes[0], touch[0][1], touch[0][2]) &&
-           same_touch(*shapes[1], touch[1][0], touch[1][2]) &&
-           same_touch(*shapes[2], touch[2][0], touch[2][1]);
 }
 
 } // namespace sketch_solver

@@ -82,11 +82,6 @@ TEST_F(relations_test, mirror_images_are_found_through_identical_geometry) {
 
     EXPECT_EQ(internal_link_between(twin, axis, false), &right);
     EXPECT_EQ(internal_link_between(around, axis, false), &around);
-    EXPECT_TRUE(has_internal_link_between(twin, right, axis));
-    EXPECT_FALSE(has_internal_link_between(twin, on_axis, axis));
-    number_mirror_group(right, 7);
-    EXPECT_EQ(twin.number, 7);
-    EXPECT_EQ(on_axis.number, 0);
 
     incidence.retire(PRUNED);
     EXPECT_FALSE(coincident_with(around, axis, false));
