@@ -491,8 +491,6 @@ private:
         for (std::size_t left = is_mischief() ? 0 : 1 + random.below(3); left > 0; --left) {
             double term = is_mischief() ? odd_value() : random.pick(std::array{1.0, -1.0, 2.0, -0.5});
             terms += text_of(term);
-            // A variable is measured anew at every start, and such a factor magnifies the difference.
-            undo_can_mislead |= std::abs(term) > 2.0;
             do {
                 const std::size_t factor = any_variable();
                 terms += " v" + std::to_string(factor);
@@ -500,8 +498,9 @@ private:
             } while (random.one_in(6));
             sum += term;
         }
-        say(head + "equation" + text_of(-sum * (random.one_in(2) ? 1.0 : random.between(0.9, 1.1))) + terms +
-            (random.one_in(2) ? " no-derivatives" : ""));
+        const double constant = is_mischief() ? random.pick(std::array<double, 3>{NAN, INFINITY, odd_value()})
+                                              : -sum * (random.one_in(2) ? 1.0 : random.between(0.9, 1.1));
+        say(head + "equation" + text_of(constant) + terms + (random.one_in(2) ? " no-derivatives" : ""));
     }
 
     // Working

@@ -52,6 +52,38 @@ public:
         return true;
     }
 
+    /// Bounds a loose value closely, and pulls it beyond, back, and beyond on the other side. Answers what is
+    /// wrong then, in words.
+    std::string fault_at_bounds() {
+        constexpr double room = 0.02;
+        for (std::size_t i = 0; i < values_.size(); ++i) {
+            const known_value &known = values_[i];
+            // One that hardly moves with the others is at an extremum.
+            if (!known.variable->tied || span_.share_in_null_space(static_cast<int>(i)) < 0.3)
+                continue;
+            const double start = drawing.value(*known.variable);
+            sketch_equation bounds;
+            bounds.is_inequality = true;
+            bounds.terms.push_back({1.0, {known.variable}});
+            bounds.minimum = start - room;
+            bounds.maximum = start + room;
+            drawing.add(bounds);
+            drawing.engine().evaluate();
+            if (std::string found = fault(false); !found.empty())
+                return found;
+            for (const double pull : {0.3 * room, 3.0 * room, -0.5 * room, -2.0 * room, 0.0}) {
+                drag_value(known, start, pull);
+                if (std::string found = fault(false); !found.empty())
+                    return "pulled by " + std::to_string(pull) + ", " + found;
+                const double reached = drawing.value(*known.variable) - start;
+                if (!(std::abs(reached - std::clamp(pull, -room, room)) < 1e-5))
+                    return "pulled by " + std::to_string(pull) + ", it has gone " + std::to_string(reached);
+            }
+            return {};
+        }
+        return {};
+    }
+
     std::vector<double> values() const {
         std::vector<double> all;
         for (const known_value &known : values_)
@@ -65,9 +97,8 @@ public:
             if (drawing.status(stated) != D_SOLVED)
                 return "an equation has the status " + std::to_string(drawing.status(stated));
         for (std::size_t i = 0; with_definedness && i < values_.size(); ++i) {
-            const bool is_loose = span_.share_in_null_space(static_cast<int>(i)) > 1e-6;
-            if (drawing.status(*values_[i].variable) != (is_loose ? G_UNDER_DEFINED : G_WELL_DEFINED))
-                return "value " + std::to_string(i) + (is_loose ? " is loose" : " is determined");
+            if (drawing.status(*values_[i].variable) != (is_loose(i) ? G_UNDER_DEFINED : G_WELL_DEFINED))
+                return "value " + std::to_string(i) + (is_loose(i) ? " is loose" : " is determined");
         }
         return drawing.is_solved() ? drawing.breach_after_solve() : "a dimension is not solved";
     }
@@ -79,6 +110,24 @@ private:
         double solution;
         sketch_variable *variable;
     };
+
+    bool is_loose(std::size_t value) const {
+        return span_.share_in_null_space(static_cast<int>(value)) > 1e-6;
+    }
+
+    /// Counts from where the drag began.
+    void drag_value(const known_value &dragged, double start, double pull) {
+        const dimension &tied = *dragged.variable->tied;
+        geometry &figure = *tied.ends.back();
+        if (tied.type == GRX_RADIUS)
+            drawing.drag(figure, motion({}), GRX_DT_RADIUS, GRX_STANDARD_SOLVE, start + pull);
+        else if (tied.type == GRX_ANGLE)
+            drawing.drag(figure, motion({}, pull, tied.ends.front()->position));
+        else if (figure.kind == GRX_LINE)
+            drawing.drag(figure, motion({0.0, pull}));
+        else
+            drawing.drag(figure, motion(pull * vector2{0.6, 0.8}));
+    }
 
     void add_value(holder kind) {
         const double solution = kind == holder::angle ? random_.between(0.3, 1.2) : random_.between(1.0, 5.0);
@@ -146,7 +195,7 @@ private:
         }
 
         // Close to a double root a slight change may leave no solution.
-        constexpr double least_share = 0.4;
+        constexpr double least_share = 0.5;
         constexpr double least_slope = 0.3;
         const auto is_flat = [&](std::size_t one) { return !(std::abs(gradient[one]) > least_slope); };
         if (std::ranges::any_of(named, is_flat))
@@ -196,6 +245,14 @@ std::string fault_of(unsigned seed) {
         return "dragging: " + fault;
     drawing.undo(GRX_UNDO_TO_INITIAL);
     return related.values() == second ? "" : "an undo of the drag leads elsewhere";
+}
+
+TEST(related_values, stop_at_bounds_and_leave_them) {
+    for (unsigned seed = 0; seed < seeds; ++seed) {
+        related_values related(seed);
+        related.drawing.engine().evaluate();
+        EXPECT_EQ(related.fault_at_bounds(), "") << "seed " << seed;
+    }
 }
 
 TEST(related_values, follow_chains_and_systems_of_equations) {
