@@ -190,11 +190,12 @@ QEBQZModelH QEBQZOpenModel(int sketch_version, int engine_version, QEBBaseUnknow
 void QEBQZCloseModel(QEBQZModelH &model) {
     if (model.IsNull() || !QEBQZObjectH(model)->IsKindOf(QEBQZModel_Type))
         return;
-    // A callback may close the model too, through the caller's handle.
+    // A callback may close the model too, through the caller's handle, and open another there.
     const QEBQZModelH closing = model;
     closing->GetAbsoluteAxis().Erase();
     closing->SetAbsoluteAxis(NULL_handler);
     closing->SetProtection(0);
     closing.Erase();
-    model = NULL_handler;
+    if (model == closing)
+        model = NULL_handler;
 }

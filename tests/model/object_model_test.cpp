@@ -307,6 +307,13 @@ TEST_F(object_model, the_model_can_be_closed_in_the_middle_of_an_erasure) {
     EXPECT_EQ(notices, "r8x8o8");
 }
 
+TEST_F(object_model, a_model_opened_while_the_last_one_closes_is_kept) {
+    make('a');
+    listen([&](const QEBQZElementH &) { model = QEBQZOpenModel(1500, 1500, nullptr); });
+    QEBQZCloseModel(model);
+    EXPECT_FALSE(model.Erased());
+}
+
 TEST_F(object_model, nothing_joins_what_is_erased_or_no_work_set) {
     const probe_handle element = make();
     EXPECT_TRUE(make_in(element)->GetWorkSet().IsNull());

@@ -16,8 +16,9 @@ solve_line bisector_of(const solve_geometry &first, const solve_geometry &second
 double derived_direction_error() {
     constexpr double most = 1e-6;
     const double extent = current_mode_record().box.largest_side();
-    return extent > linear_resolution() ? std::clamp(linear_resolution() / extent, angular_resolution(), most)
-                                        : angular_resolution();
+    return extent > linear_resolution()
+               ? std::max(std::min(linear_resolution() / extent, most), angular_resolution())
+               : angular_resolution();
 }
 
 placement_level place_at_axes_intersection(const solve_geometry &point, const solve_geometry &first,

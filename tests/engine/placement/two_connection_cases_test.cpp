@@ -1,6 +1,7 @@
 // Rigid bodies and degenerate configurations; single geometries are covered through their link ends.
 
 #include "engine/nodes/shapes/solve_geometry_copy.h"
+#include "engine/placement/cases/bisector_axis_cases.h"
 #include "engine/placement/cases/distance_angle_cases.h"
 #include "engine/placement/cases/point_line_cases.h"
 #include "engine/placement/cases/two_connection_cases.h"
@@ -147,6 +148,14 @@ TEST_F(two_connection_cases, turns_restore_the_recorded_sense_or_take_the_short_
         move_to_identical(own, known, code, motions[4]);
         EXPECT_TRUE(coincide(moved_copy(own, motions[4]), solve_line(known.position(), parallel)));
     }
+}
+
+TEST_F(two_connection_cases, take_no_direction_for_finer_than_a_coarse_resolution) {
+    resolution_context coarse{1e-3, 1e-5};
+    const instance_scope small_model(coarse);
+    solving.mode_record.box.extend({0, 0});
+    solving.mode_record.box.extend({100, 10});
+    EXPECT_GE(derived_direction_error(), angular_resolution());
 }
 
 } // namespace
