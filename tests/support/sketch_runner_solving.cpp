@@ -92,7 +92,12 @@ void expect_failures_unmoved(sketch &drawing, const std::vector<figure> &drawn) 
         const bool counts_from_offset = g.parent && g.parent->parent;
         // Its points may have been drawn elsewhere since it was.
         const bool follows_points = !g.recipe.points.empty();
-        if (g != *before++ && g.is_finite() && must_stay && g.dependences.empty() && !counts_from_offset &&
+        // The runner itself regenerates a curve in its set, which rounds.
+        const bool has_moved = g.control_points.empty() || !g.set
+                                   ? g != *before
+                                   : difference(g, *before) > 1e-6 * drawing.tolerance();
+        ++before;
+        if (has_moved && g.is_finite() && must_stay && g.dependences.empty() && !counts_from_offset &&
             !follows_points)
             throw sketch_error(g.name + " has moved, with the status " + std::to_string(status));
     }

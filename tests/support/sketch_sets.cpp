@@ -24,11 +24,13 @@ figure mapped(figure shape, Turn turn, Map map, double scale) {
 void note_place_in_set(geometry &member) {
     if (!member.set)
         return;
-    const figure &frame = *member.set;
+    const geometry &frame = *member.set;
     member.when_noted = member;
     member.set_when_noted = frame;
-    member.rounding = -member.set->rounding;
-    const auto turn = [&](vector2 v) { return vector2{dot(frame.direction, v), cross(frame.direction, v)}; };
+    member.rounding = rounding_of(frame.position) - frame.rounding;
+    // Many turns leave the axis a little longer or shorter, and far from the frame that is a length.
+    const vector2 axis = frame.direction / frame.direction.length_squared();
+    const auto turn = [axis](vector2 v) { return vector2{dot(axis, v), cross(axis, v)}; };
     member.in_set = mapped(
         member, turn, [&](vector2 point) { return turn(point - frame.position) / frame.radius; },
         1.0 / frame.radius);
