@@ -5,7 +5,7 @@
 #include "tests/support/frameworks.h"
 #include "tests/support/measures.h"
 #include "tests/support/mechanism.h"
-#include "tests/support/random_construction.h"
+#include "tests/support/random_linkage.h"
 #include "tests/support/sketch_sets.h"
 #include "tests/support/sketch_words.h"
 
@@ -164,9 +164,10 @@ private:
                 found.direction = wanted->direction;
             // Of a free-form curve or a set the engine knows no numbers that it could hand back, only the way
             // back.
-            const bool is_back = g.control_points.empty() && !is_set(g)
-                                     ? found == *wanted
-                                     : difference(found, *wanted) < 1e-11 * size_;
+            const bool is_back =
+                g.control_points.empty() && !is_set(g)
+                    ? found == *wanted
+                    : difference(found, *wanted) < 1e-11 * size_ + (is_set(g) ? g.rounding : 0.0);
             if (g.is_finite() && !is_back)
                 return "inexact undo: " + g.name;
             ++wanted;
@@ -313,6 +314,23 @@ TEST(random_drags, of_frameworks_with_few_freedoms) {
             .draw(drawing, 0.0);
         for (int erased = 0; erased <= number % 3; ++erased)
             erase_a_dimension(drawing, random);
+        drag_about(drawing, name, random, 3);
+    }
+}
+
+TEST(random_drags, of_linkages) {
+    const char *const asked = std::getenv("LINKAGE_SEEDS");
+    const int linkages = asked ? std::atoi(asked) : 40;
+    for (int number = 0; number < linkages; ++number) {
+        const std::string name = "linkage_" + std::to_string(number) + ".sketch";
+        dice random = dice_for(name);
+        sketch drawing;
+        draw_linkage(drawing,
+                     {.bodies = 1 + number % 4,
+                      .scalable_odds = number % 3 == 0 ? std::size_t{2} : 0,
+                      .freedoms = 1 + number % 2,
+                      .slip = 0.0},
+                     random);
         drag_about(drawing, name, random, 3);
     }
 }

@@ -33,10 +33,13 @@ void hold_set(drag_ties &ties) {
     }
 }
 
-/// The strictest hold on a geometry that moves by a transform. The relaxation loosens it as far as it must.
+/// The strictest hold on a geometry that moves by a transform. The relaxation loosens it as far as it must,
+/// the place before the direction. So a direction that is known is not held a second time: that would be in
+/// the way, and the place would be let go for it.
 void hold_for_motion(drag_ties &ties) {
     g_node &geometry = ties.geometry;
     const drag_type type = ties.record.type;
+    const auto can_turn = [&ties] { return !ties.direction_fixed_by_links(direction_links::certain); };
     switch (geometry.kind()) {
     case GRX_SET:
     case GRX_SCALABLE_SET:
@@ -53,7 +56,7 @@ void hold_for_motion(drag_ties &ties) {
             ties.tie_to_point_handle();
             ties.record.role = DRAG_TIE_JOINED;
         } else if (geometry.containing_set()) {
-            ties.tie_to_line_handle();
+            can_turn() ? ties.tie_to_line_handle() : ties.tie_to_point_handle();
         } else {
             set_fix_state_for_drag(geometry, FIX_FIXED);
         }
@@ -66,15 +69,14 @@ void hold_for_motion(drag_ties &ties) {
         break;
     case GRX_ELLIPSE:
         ties.tie_to_point_handle();
-        // As before a translation, a second hold on the direction would cost the drag its place.
         if (type == GRX_DT_TRANSLATION)
             ties.record.role = DRAG_TIE_JOINED;
-        else if (!ties.direction_fixed_by_links(direction_links::certain))
+        else if (can_turn())
             ties.tie_to_direction_handle(true);
         break;
     case GRX_PARAMETRIC:
     case GRX_SPLINE:
-        if (type == GRX_DT_TRANSLATION)
+        if (type == GRX_DT_TRANSLATION || !can_turn())
             ties.tie_to_point_handle();
         else
             set_fix_state_for_drag(geometry, FIX_FIXED);
