@@ -255,6 +255,44 @@ TEST_F(splines, every_kind_of_condition_is_fitted_and_then_kept_by_a_solve) {
     }
 }
 
+TEST_F(splines, each_kind_of_condition_bends_splines_of_every_degree_with_and_without_weights) {
+    const auto turned = [](vector2 v, double by) { return v + by * v.perpendicular(); };
+    for (const int degree : {2, 3, 4, 5}) {
+        for (const bool rational : {false, true}) {
+            figure drawn = uniform_spline(degree, wave);
+            drawn.weights = rational ? std::vector<double>{1, 2, 1, 0.5, 1, 1} : std::vector<double>{};
+            const track path = spline_track(drawn);
+            for (const double t : {path.lower, 0.6, path.upper}) {
+                const track_point at = path.at(t);
+                const double bend = cross(at.first, at.second) / std::pow(at.first.length(), 3);
+                for (const asked &condition : {asked{GRX_BS_ITYPE_COI, t, at.point + vector2{0.3, -0.2}},
+                                               {GRX_BS_ITYPE_DERIV1, t, turned(1.2 * at.first, 0.3)},
+                                               {GRX_BS_ITYPE_DERIV2, t, turned(at.second, 0.2)},
+                                               {GRX_BS_ITYPE_CURVATURE, t, {bend + 0.1, 0}},
+                                               {GRX_BS_ITYPE_DERIV1_DIR, t, turned(at.first, -0.4)},
+                                               {GRX_BS_ITYPE_DERIV1_LEN, t, {0.8 * at.first.length(), 0}}}) {
+                    spline_record record;
+                    record.with_wave().with({condition}).degree = degree;
+                    record.knots = drawn.knots;
+                    record.knot_vector = record.knots.data();
+                    record.rationality = rational;
+                    record.data_mask |= rational ? GRX_BS_CP_WEIGHTS : 0;
+                    const geometry &spline = drawing.add_spline(record, {}, &status);
+                    const std::string which = "type " + std::to_string(condition.type) + " at " +
+                                              std::to_string(t) + ", degree " + std::to_string(degree) +
+                                              (rational ? ", rational" : "");
+                    EXPECT_EQ(status, GRX_BS_STATUS_OK) << which;
+                    EXPECT_LT(miss_of(condition, spline), 1e-5) << which;
+                }
+            }
+        }
+    }
+    engine.evaluate();
+    for (const geometry &spline : drawing.geometries())
+        EXPECT_EQ(statuses_of(spline, GRX_BS_INTERP_D_STATUSES), std::vector<int>{D_SOLVED});
+    EXPECT_EQ(drawing.breach_after_solve(), "");
+}
+
 TEST_F(splines, a_rigid_spline_keeps_its_conditions_while_it_is_moved) {
     geometry &held = drawing.point({0, 0}), &aimed = drawing.point({0, 20});
     const std::vector<asked> conditions{{GRX_BS_ITYPE_G_COI, 0, {}, &held},
