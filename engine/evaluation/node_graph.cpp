@@ -342,8 +342,16 @@ void node_graph::send_solution() {
     end_parametric_pass();
     send_splines();
     if (has_motion_to_report()) {
-        for_each_geometry([occasion = hand_over_occasion()](g_node &geometry) {
-            geometry.refresh_identity_group(occasion);
+        const hand_over occasion = hand_over_occasion();
+        // A step counts along a line, which must not have been told its new place yet.
+        if (context_.patterned_count > 0)
+            for_each_geometry([occasion](g_node &geometry) {
+                if (geometry.is_pattern_node())
+                    geometry.refresh_identity_group(occasion);
+            });
+        for_each_geometry([occasion](g_node &geometry) {
+            if (!geometry.is_pattern_node())
+                geometry.refresh_identity_group(occasion);
         });
         for_each_geometry([](g_node &geometry) { geometry.refresh_shape(); });
         set_saved_mode(current_evaluation_mode());

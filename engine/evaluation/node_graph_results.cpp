@@ -303,11 +303,12 @@ void node_graph::derive_public_statuses() {
     for (d_node *dimension : in_focus<d_node>(application_d_list))
         dimension->settle_pruned_state();
     // An application dimension may take its status from the internal ones that carry it, hence twice.
+    bool any_over_defined = false;
     for (const node_list *list :
          {&application_d_list, &internal_d_list, &application_d_list, &application_r_list, &internal_r_list,
           &application_e_list, &internal_e_list})
         for (connector *connection : in_focus<connector>(*list))
-            connection->merge_d_status(connection->d_status());
+            any_over_defined |= connection->merge_d_status(connection->d_status()) == D_OVER_DEFINED;
 
     // The engine's own nodes come second, since they hand their status on to the geometry that they stand
     // for, and the sets last.
@@ -328,12 +329,14 @@ void node_graph::derive_public_statuses() {
 
     for_each_parameter([](p_node &parameter) { parameter.update_status(); });
 
-    std::vector<d_node *> directions;
-    for_each_dimension([&directions](d_node &dimension) {
-        if (dimension.has_aspect(ASPECT_DIRECTION) && !dimension.computes_value())
-            directions.push_back(&dimension);
-    });
-    spread_over_definition(directions);
+    if (any_over_defined) {
+        std::vector<d_node *> directions;
+        for_each_dimension([&directions](d_node &dimension) {
+            if (dimension.has_aspect(ASPECT_DIRECTION) && !dimension.computes_value())
+                directions.push_back(&dimension);
+        });
+        spread_over_definition(directions);
+    }
 
     for (d_node *dimension : in_focus<d_node>(application_d_list)) {
         dimension->merge_status_from_ends();

@@ -25,9 +25,14 @@ static double step_of(const geometry &pattern) {
 }
 
 double rounding_of_steps(const figure &original, const geometry &pattern, int steps) {
-    const double lever = pattern.kind == GRX_CIRCULAR_PATTERN
-                             ? std::max(1.0, (original.position - pattern.defining->position).length())
-                             : 1.0;
+    const figure &defining = *pattern.defining;
+    double lever = 1.0;
+    if (pattern.kind == GRX_CIRCULAR_PATTERN)
+        lever = std::max(1.0, (original.position - defining.position).length());
+    // The way from one end of a curve to the other has the rounding of the ends, however short it is.
+    else if (!defining.control_points.empty())
+        lever += defining.control_points.front().length() /
+                 (defining.control_points.back() - defining.control_points.front()).length();
     constexpr double several_roundings = 8.0 * std::numeric_limits<double>::epsilon();
     return several_roundings * std::abs(steps * step_of(pattern)) * lever;
 }

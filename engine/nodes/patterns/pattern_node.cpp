@@ -11,6 +11,19 @@
 
 namespace sketch_solver {
 
+namespace {
+
+/// The line that defines a row may have come to lie the other way round.
+double step_along_defining_node(const pattern_node &pattern) {
+    const solve_geometry &shape = *pattern.shape;
+    const double step = shape.pattern_value() * shape.pattern_orientation();
+    const bool runs_backwards = pattern.kind() == GRX_LINEAR_PATTERN &&
+                                dot(shape.direction(), pattern.defining_node->shape->direction()) < 0.0;
+    return runs_backwards ? -step : step;
+}
+
+} // namespace
+
 pattern_node *make_pattern_node(void *application, g_node &defining, node_list &owner) {
     pattern_node *pattern = nullptr;
     if (defining.is_point() || defining.is_circle_kind())
@@ -96,7 +109,7 @@ void pattern_node::refresh_identity_group(hand_over occasion) {
     if (is_undo(occasion))
         known_step_.undo(occasion);
     else
-        known_step_.tell(occasion, shape->pattern_value() * shape->pattern_orientation());
+        known_step_.tell(occasion, step_along_defining_node(*this));
 }
 
 void pattern_node::prepare_evaluation() {
@@ -121,11 +134,8 @@ void pattern_node::solve_pattern() {
 }
 
 bool pattern_node::agrees_with_defining_node() const {
-    const solve_geometry &defining = *defining_node->shape;
-    if (kind() != GRX_LINEAR_PATTERN)
-        return same_position(*shape, defining);
-    // Against a line that has been redrawn the other way round, the step would count backwards.
-    return are_parallel(*shape, defining) && dot(shape->direction(), defining.direction()) > 0.0;
+    return kind() == GRX_LINEAR_PATTERN ? are_parallel(*shape, *defining_node->shape)
+                                        : same_position(*shape, *defining_node->shape);
 }
 
 bool pattern_node::nudge(cyclic_counter &counter, double scale) {
