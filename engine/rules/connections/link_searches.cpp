@@ -12,14 +12,19 @@ bool passes(const g_node &geometry, kind_test is_wanted) { return !is_wanted || 
 
 } // namespace
 
-neighbours::neighbours(g_node &geometry, dimension_type_code type, kind_test is_wanted, int most_links) {
+neighbours::neighbours(g_node &geometry, dimension_type_code type, kind_test is_wanted, int most_found) {
+    // To look through a list costs little beside what is done for each that is found.
+    constexpr int links_for_each = 5;
+    const int most_links = most_found < std::numeric_limits<int>::max() / links_for_each
+                               ? links_for_each * most_found
+                               : std::numeric_limits<int>::max();
     const auto finished = find_group_link(geometry, link_scope::enabled, most_links, [&](link_end &end) {
         if (end.connection()->type == type && passes(*end.far_node(), is_wanted) &&
             !in_one_rigid_group(*end.far_node(), geometry))
             links_.push(&end);
-        return false;
+        return links_.size() > most_found;
     });
-    if (!finished)
+    if (!finished || links_.size() > most_found)
         links_.clear();
 }
 

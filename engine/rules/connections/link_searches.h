@@ -16,8 +16,8 @@
 
 namespace sketch_solver {
 
-/// A search does not fan out at a geometry with more links than this. A figure is found all the same when it
-/// only leads into such a geometry, or closes on it.
+/// A search does not fan out to more neighbours than this, nor at a geometry with many times as many links. A
+/// figure is found all the same when it only leads into such a geometry, or closes on it.
 inline constexpr int CROWDED_LINK_COUNT = 48;
 
 /// For a rule that runs in the loop and once more after it.
@@ -60,9 +60,10 @@ public:
         int depth_;
     };
 
-    /// Empty when the geometry has more than `most_links` links of any type.
+    /// Empty when there are more than `most_found`, or so many other links that it would cost too much to
+    /// tell.
     neighbours(g_node &geometry, dimension_type_code type, kind_test is_wanted = nullptr,
-               int most_links = std::numeric_limits<int>::max());
+               int most_found = std::numeric_limits<int>::max());
 
     iterator begin() const { return {links_, 0}; }
     iterator end() const { return {links_, links_.size()}; }
