@@ -109,7 +109,10 @@ std::optional<double> v_node::measured_value() const {
 void v_node::read_start_value() {
     if (!dimension()) {
         scalar().set_base(0.0);
-        return known_value_.replace(scalar().value(false));
+        // What was too slight a change to be told is none that the application has made.
+        if (const double given = scalar().value(false); !(std::abs(given - known_value_.now()) <= epsilon))
+            known_value_.replace(given);
+        return;
     }
     if (is_dimension_variable())
         scalar().read_start_sign();
