@@ -15,12 +15,22 @@ namespace {
 
 constexpr int chain_freedoms = 2;
 
+/// Where all of a row hangs on its original there is no chain, and the links of that are too many to be
+/// looked at for every image.
+bool may_be_in_chained_row(const g_node &geometry) {
+    constexpr int most_links = 8;
+    return geometry.links.active() <= most_links;
+}
+
 /// A spoke that leads on to an image, across a mirror or along a row.
 bool is_chain_spoke(const link_end &end) {
     if (!has_type(end, GRX_PATTERN_SPOKE))
         return has_type(end, GRX_SYMMETRIC_SPOKE);
+    const g_node *image = end.other_node();
+    if (!image || !may_be_in_chained_row(*image) || !may_be_in_chained_row(*end.owner_node()))
+        return false;
     const d_node &spoke = *end.dimension();
-    return end.other_node() && pattern_of(spoke).as_linear_pattern() && spoke_multiplier(spoke) != 0;
+    return pattern_of(spoke).as_linear_pattern() && spoke_multiplier(spoke) != 0;
 }
 
 connection_aspect aspect_of(group_variant variant) {
@@ -314,7 +324,9 @@ mirror_pair pair_links(const g_node &geometry, bool with_equal_radius) {
 local_solve_code classify_by_spokes(g_node &geometry, g_node **out_node) {
     const bool has_closed_forms = geometry.is_point() || geometry.is_line() || geometry.is_circle_kind();
     const partition_census &census = current_solving_context();
-    if (census.symmetric_count + census.patterned_count == 0 || !has_closed_forms || geometry.is_held())
+    const bool may_have_images =
+        census.symmetric_count > 0 || (census.patterned_count > 0 && may_be_in_chained_row(geometry));
+    if (!may_have_images || !has_closed_forms || geometry.is_held())
         return LOCAL_NONE;
     if (is_symmetric_pair(geometry))
         return LOCAL_SYMMETRIC_PAIR;
