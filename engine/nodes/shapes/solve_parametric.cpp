@@ -11,9 +11,10 @@ namespace sketch_solver {
 /// difference of nearly equal numbers, and its direction only rounding. It is really that of the second.
 static void steady_tangent(curve_values &at, double period, double tolerance) {
     constexpr double nearest_share = 1e-10;
-    const double bend = at.second.length();
-    if (!(at.first.length() < nearest_share * period * bend))
+    const double nearest = nearest_share * period;
+    if (!(at.first.length_squared() < nearest * nearest * at.second.length_squared()))
         return;
+    const double bend = at.second.length();
     const vector2 heading = at.second / bend;
     const double speed = dot(at.first, heading);
     at.first = std::abs(speed) > tolerance * bend ? speed * heading : vector2{};
