@@ -74,9 +74,10 @@ std::optional<vector2> shift_along_normal(const pair_move &move) {
     return frame.point + offset_along_normal(move) * normal - point;
 }
 
-/// Without help a distance is that from the nearest foot, which may be another once the point has moved.
+/// Without help a distance is that from the nearest foot, which may be another once the point or circle has
+/// moved. An ellipse that fits a circle tightly comes to rest slowly, between two feet.
 std::optional<vector2> shift_to_nearest_foot(const pair_move &move) {
-    constexpr int most_iterations = 40;
+    constexpr int most_iterations = 200;
     solve_geometry_copy moved(*move.first);
     vector2 whole_shift;
     for (int iteration = 0; iteration < most_iterations; ++iteration) {
@@ -94,9 +95,8 @@ std::optional<vector2> shift_to_nearest_foot(const pair_move &move) {
 placement_level place_case_point_curve(const pair_move &move, transform &motion) {
     const pair_move from_point = curve_last(move);
     const bool has_help = move.value_object && move.value_object->has_help(*from_point.second);
-    const std::optional<vector2> shift = from_point.first->kind == GRX_POINT && !has_help
-                                             ? shift_to_nearest_foot(from_point)
-                                             : shift_along_normal(from_point);
+    const std::optional<vector2> shift =
+        !has_help ? shift_to_nearest_foot(from_point) : shift_along_normal(from_point);
     if (!shift)
         return LEVEL_NOT_PLACED;
     motion.translate(is_curve(*move.first) ? -*shift : *shift);
