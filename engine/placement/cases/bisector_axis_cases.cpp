@@ -23,7 +23,10 @@ double derived_direction_error() {
 
 placement_level place_at_axes_intersection(const solve_geometry &point, const solve_geometry &first,
                                            const solve_geometry &second, transform &motion) {
-    const std::optional<vector2> crossing = line_intersection(first, second);
+    // As far as can be told from places that are known to the resolution only.
+    const bool are_one_line = are_identical(first, second, linear_resolution(), derived_direction_error());
+    const solve_line shortest_way{point.position(), first.direction().perpendicular()};
+    const std::optional<vector2> crossing = line_intersection(first, are_one_line ? shortest_way : second);
     if (!crossing)
         return LEVEL_NOT_PLACED;
     motion.translate(*crossing - point.position());

@@ -34,7 +34,8 @@ double derived_direction_error();
 /// The bisector of two points or two lines; `relation` is a `side_relation`.
 solve_line bisector_of(const solve_geometry &first, const solve_geometry &second, int relation);
 
-/// Translates `point` to where two bisectors cross; fails when they do not.
+/// Translates `point` to where two bisectors cross, or by the shortest way onto them when they are one line;
+/// fails when they are parallel.
 placement_level place_at_axes_intersection(const solve_geometry &point, const solve_geometry &first,
                                            const solve_geometry &second, transform &motion);
 

@@ -130,11 +130,6 @@ placement_level place_from_table(pair_table &table, link_end &first, link_end &s
     return limited_to(table(sorted_links(one, other), request, motion), std::min(one.level(), other.level()));
 }
 
-/// As far as can be told from places that are known to the resolution only.
-bool are_one_line(const solve_line &one, const solve_line &other) {
-    return are_identical(one, other, linear_resolution(), derived_direction_error());
-}
-
 solve_line bisector_of_far_geometries(const link_end &first, const link_end &second, int relation) {
     return bisector_of(*first.far_node()->shape, *second.far_node()->shape, relation);
 }
@@ -177,12 +172,10 @@ placement_level place_shared_distance_axes(const four_links &links, int orientat
     const solve_line axis = bisector_of_far_geometries(*first, *first_partner, relations.first);
     const solve_line other_axis = bisector_of_far_geometries(*second, *second_partner, relations.second);
 
-    // A pair that has come together is equally far from everywhere, and two may have one bisector. What is
-    // left to say is then met by the shortest way.
+    // A pair that has come together is equally far from everywhere. What is left to say is then met by the
+    // shortest way.
     const bool is_idle = are_identical(*first->far_node()->shape, *first_partner->far_node()->shape);
-    const bool other_is_idle =
-        are_identical(*second->far_node()->shape, *second_partner->far_node()->shape) ||
-        (!is_idle && are_one_line(axis, other_axis));
+    const bool other_is_idle = are_identical(*second->far_node()->shape, *second_partner->far_node()->shape);
     if (is_idle && other_is_idle)
         return LEVEL_EXACT;
     const solve_line way{own.position(), (is_idle ? other_axis : axis).direction().perpendicular()};

@@ -139,5 +139,21 @@ TEST(degenerate_figures, contacts_that_only_touch) {
     )");
 }
 
+// The point keeps one freedom and is halfway between two sides, and between two corners on them.
+TEST(degenerate_figures, halfway_between_parallels_and_between_points_on_them) {
+    expect_to_pass(R"(
+        line top 4 2 1 0 fixed
+        line bottom -4 -2 1 0 fixed
+        point A -2 2 fixed
+        point B -2 -2 fixed
+        point M 1 0.5
+        midpoint top bottom M
+        midpoint A B M
+        evaluate
+        expect-solved
+        expect M 1 0
+    )");
+}
+
 } // namespace
 } // namespace sketch_solver::test
