@@ -157,6 +157,11 @@ void drag_ties::tie_to_line_handle() {
     g_node &handle = make_line_handle();
     record.position_handle = &handle;
     tie(handle, GRX_COINCIDENT).add_parallel_for_lines(graph.internal_d_list, true);
+    // A member that nothing else constrains has no labels yet, and without them the two would not be related.
+    if (geometry.rigid_label == 0)
+        geometry.rigid_label = graph.new_rigid_label();
+    if (geometry.direction_label == 0)
+        geometry.direction_label = graph.new_class_label();
     handle.rigid_label = geometry.rigid_label;
     handle.direction_label = geometry.direction_label;
 }
