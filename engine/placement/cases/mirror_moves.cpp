@@ -106,10 +106,14 @@ void move_to_mirror_image(const solve_geometry &moving, const solve_geometry &pa
     switch (moving.kind) {
     case GRX_POINT:
     case GRX_CIRCLE_IN_SET:
+    case GRX_CIRCULAR_PATTERN:
         mirror_position_move(moving, partner, axis, motion);
         break;
     case GRX_LINE:
         mirror_line_move(moving, partner, axis, side, motion);
+        break;
+    case GRX_LINEAR_PATTERN:
+        mirror_move(moving, partner, axis, side, motion);
         break;
     case GRX_CIRCLE:
         mirror_position_move(moving, partner, axis, motion);
