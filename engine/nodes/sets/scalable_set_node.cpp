@@ -188,11 +188,13 @@ void scalable_set_node::replace_fixed_members(node_list &candidates, node_list &
 // ---- Moving ----
 
 void scalable_set_node::transform_by_current(const transform &motion, bool record) {
-    // From a set that has shrunk to a point there is no way back.
+    // From a set that has shrunk to a point there is no way back, neither to the last solution nor to the
+    // drawing from which a drag set out.
     const double least_scale = 100.0 * angular_resolution();
     transform limited = motion;
-    if (const double present = shape->current_scale(); present * motion.scale < least_scale && present > 0.0)
-        limited.scale_about(motion.apply_to_point(centre()), least_scale / (present * motion.scale));
+    for (const double present : {shape->current_scale(), shape->selected_transform().scale})
+        if (present * limited.scale < least_scale && present > 0.0)
+            limited.scale_about(limited.apply_to_point(centre()), least_scale / (present * limited.scale));
     set_node::transform_by_current(limited, record);
 }
 
