@@ -132,6 +132,129 @@ iteration_result solve_with_dropped_constraints(numeric_cluster &cluster) {
     return result;
 }
 
+/// The attempts of one iteration of a cluster. Each takes up where the last has left off, or starts again.
+class iteration_attempts {
+public:
+    /// `has_feet_at_ends`: feet of the last solution lie at an end of their curve.
+    iteration_attempts(numeric_cluster &iterated, iteration_options options, bool has_feet_at_ends)
+        : cluster_(iterated), options_(options), is_lone_curve_(is_offset_family(iterated)),
+          has_feet_at_ends_(has_feet_at_ends), holds_(iterated) {
+        if (options.restore || iterated.drag || !holds_.empty() || is_lone_curve_ || has_feet_at_ends_)
+            start_.save(iterated);
+    }
+
+    iteration_result run() {
+        const ellipse_move move(is_lone_curve_ ? cluster_.members.front().node->offset_base()->shape.get()
+                                               : nullptr);
+        outcome_ = run_stages(is_lone_curve_);
+        if (outcome_.held_lone_curve && !cluster_.drag)
+            free_lone_curve(move);
+        if (!cluster_.drag && !holds_.empty() && !is_solved()) {
+            cluster_.gives_way_to_bounds = true;
+            start_again(false);
+        }
+        if (cluster_.drag || cluster_.gives_way_to_bounds)
+            stop_at_bounds();
+        if (!cluster_.drag && is_solved() && misses_dropped_constraint(cluster_))
+            restore_dropped_constraints();
+        cluster_.held_bounds.clear();
+        cluster_.gives_way_to_bounds = false;
+        if (options_.restore && !is_solved())
+            start_.restore(cluster_);
+        return outcome_.result;
+    }
+
+private:
+    bool is_solved() const { return has_converged(outcome_.result); }
+
+    stage_outcome run_once(bool hold_lone_curve, bool hold_ends) {
+        // A drag goes on from its last place, and every call of it counts as a move.
+        cluster_.moved = cluster_.drag;
+        cluster_.holds_curve_ends = hold_ends;
+        if (options_.pre_move && !cluster_.drag)
+            follow_referred_geometry(cluster_);
+        return run_stage(cluster_, hold_lone_curve, options_.allow_partial);
+    }
+
+    /// A curve on its own first tries to get by without turning or changing its size, and a foot that has
+    /// come to the end of its curve tries to stay there.
+    stage_outcome run_stages(bool hold_lone_curve) {
+        if (has_feet_at_ends_) {
+            if (const stage_outcome at_ends = run_once(hold_lone_curve, true); has_converged(at_ends.result))
+                return at_ends;
+            start_.restore(cluster_);
+        }
+        return run_once(hold_lone_curve, false);
+    }
+
+    void start_again(bool hold_lone_curve) {
+        start_.restore(cluster_);
+        outcome_ = run_stages(hold_lone_curve);
+    }
+
+    void free_lone_curve(const ellipse_move &move) {
+        if (!is_solved())
+            return start_again(false);
+        if (!move.is_leap())
+            return;
+        // It may have gone a long way to spare itself a slight turn or stretch.
+        constexpr double much_nearer = 0.2;
+        const double leap = move.length();
+        start_values found;
+        found.save(cluster_);
+        start_.restore(cluster_);
+        if (const stage_outcome free = run_stages(false);
+            has_converged(free.result) && move.length() < much_nearer * leap)
+            outcome_ = free;
+        else
+            found.restore(cluster_);
+    }
+
+    void start_again_at_bounds() {
+        holds_.let_go();
+        start_again(is_lone_curve_);
+    }
+
+    /// Every call starts without bounds, and so one is left as soon as the pull leads away from it.
+    void stop_at_bounds() {
+        for (std::size_t left = cluster_.constraints.size(); left > 0; --left) {
+            const connector *exceeded = is_solved() ? hold_exceeded_bound(cluster_) : nullptr;
+            if (!exceeded)
+                break;
+            start_again_at_bounds();
+            // Of two that an equation relates, only the one that is reached first can be held.
+            if (!is_solved() && cluster_.held_bounds.size() > 1) {
+                cluster_.held_bounds = {{exceeded, cluster_.held_bounds.at(exceeded)}};
+                start_again_at_bounds();
+            }
+        }
+        if (is_solved())
+            return;
+        // Far beyond a bound there may be no solution at all to tell it by.
+        cluster_.held_bounds.clear();
+        start_.restore(cluster_);
+        if (hold_reached_bound(cluster_))
+            start_again_at_bounds();
+    }
+
+    void restore_dropped_constraints() {
+        start_values found;
+        found.save(cluster_);
+        if (const iteration_result result = solve_with_dropped_constraints(cluster_); has_converged(result))
+            outcome_.result = result;
+        else
+            found.restore(cluster_);
+    }
+
+    numeric_cluster &cluster_;
+    const iteration_options options_;
+    const bool is_lone_curve_;
+    const bool has_feet_at_ends_;
+    drag_holds holds_;
+    start_values start_;
+    stage_outcome outcome_;
+};
+
 } // namespace
 
 iteration_result numeric_cluster::iterate(iteration_options options) {
@@ -139,98 +262,15 @@ iteration_result numeric_cluster::iterate(iteration_options options) {
     detect_drag();
     analysing = false;
 
-    // A curve on its own first tries to get by without turning or changing its size, and a foot that has come
-    // to the end of its curve tries to stay there.
-    const bool is_lone_curve = is_offset_family(*this);
     const bool has_feet_at_ends = !drag && std::ranges::any_of(help_on_curves(), [](const curve_help &foot) {
         return foot.help->tag() != END_NONE;
     });
-    drag_holds holds(*this);
-    start_values start;
-    if (options.restore || drag || !holds.empty() || is_lone_curve || has_feet_at_ends)
-        start.save(*this);
-    const auto stage = [&](bool hold_lone_curve, bool hold_ends) {
-        // A drag goes on from its last place, and every call of it counts as a move.
-        moved = drag;
-        holds_curve_ends = hold_ends;
-        if (options.pre_move && !drag)
-            follow_referred_geometry(*this);
-        return run_stage(*this, hold_lone_curve, options.allow_partial);
-    };
-    const auto stages = [&](bool hold_lone_curve) {
-        if (has_feet_at_ends) {
-            if (const stage_outcome at_ends = stage(hold_lone_curve, true); has_converged(at_ends.result))
-                return at_ends;
-            start.restore(*this);
-        }
-        return stage(hold_lone_curve, false);
-    };
-
-    const ellipse_move move(is_lone_curve ? members.front().node->offset_base()->shape.get() : nullptr);
-    stage_outcome outcome = stages(is_lone_curve);
-    if (outcome.held_lone_curve && !drag) {
-        if (!has_converged(outcome.result)) {
-            start.restore(*this);
-            outcome = stages(false);
-        } else if (move.is_leap()) {
-            // It may have gone a long way to spare itself a slight turn or stretch.
-            constexpr double much_nearer = 0.2;
-            const double leap = move.length();
-            start_values found;
-            found.save(*this);
-            start.restore(*this);
-            if (const stage_outcome free = stages(false);
-                has_converged(free.result) && move.length() < much_nearer * leap)
-                outcome = free;
-            else
-                found.restore(*this);
-        }
-    }
-    if (!drag && !holds.empty() && !has_converged(outcome.result)) {
-        gives_way_to_bounds = true;
-        start.restore(*this);
-        outcome = stages(false);
-    }
-    const auto stages_at_bounds = [&] {
-        holds.let_go();
-        start.restore(*this);
-        return stages(is_lone_curve);
-    };
-    // Every call starts without them, and so a bound is left as soon as the pull leads away from it.
-    for (std::size_t left = constraints.size(); (drag || gives_way_to_bounds) && left > 0; --left) {
-        const connector *exceeded = has_converged(outcome.result) ? hold_exceeded_bound(*this) : nullptr;
-        if (!exceeded)
-            break;
-        outcome = stages_at_bounds();
-        // Of two that an equation relates, only the one that is reached first can be held.
-        if (!has_converged(outcome.result) && held_bounds.size() > 1) {
-            held_bounds = {{exceeded, held_bounds.at(exceeded)}};
-            outcome = stages_at_bounds();
-        }
-    }
-    // Far beyond a bound there may be no solution at all to tell it by.
-    if ((drag || gives_way_to_bounds) && !has_converged(outcome.result)) {
-        held_bounds.clear();
-        start.restore(*this);
-        if (hold_reached_bound(*this))
-            outcome = stages_at_bounds();
-    }
-    if (!drag && has_converged(outcome.result) && misses_dropped_constraint(*this)) {
-        start_values found;
-        found.save(*this);
-        if (const iteration_result result = solve_with_dropped_constraints(*this); has_converged(result))
-            outcome.result = result;
-        else
-            found.restore(*this);
-    }
-    held_bounds.clear();
-    gives_way_to_bounds = false;
-    if (options.restore && !has_converged(outcome.result))
-        start.restore(*this);
+    iteration_attempts attempts(*this, options, has_feet_at_ends);
+    const iteration_result result = attempts.run();
     for (g_node *curve : dependent_curves)
         reload_curve_help(*curve->source_node(), this);
     trim_storage();
-    return outcome.result;
+    return result;
 }
 
 } // namespace sketch_solver
