@@ -52,7 +52,7 @@ bool spline_g_node::has_interpolation_node(const g_node &point, bool or_identica
     });
 }
 
-const g_node *spline_g_node::control_point_at(double t) const {
+g_node *spline_g_node::control_point_at(double t) const {
     const basis_values shares = spline_shape().shares_at(t, 0);
     for (int i = 0; i < shares.count; ++i)
         if (shares.at(0, i) >= 1.0 - epsilon)

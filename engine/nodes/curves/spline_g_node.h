@@ -54,7 +54,7 @@ public:
         return planned_nodes_.empty() ? definition_.control_nodes : planned_nodes_;
     }
     /// The one through which the spline passes at `t`, whatever its shape; null elsewhere.
-    const g_node *control_point_at(double t) const;
+    g_node *control_point_at(double t) const;
     /// The points that the plan has made for control points that have none, each once.
     const std::vector<g_node *> &own_control_points() const { return own_points_; }
 

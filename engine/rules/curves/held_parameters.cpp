@@ -3,6 +3,7 @@
 
 #include "engine/graph/p_node.h"
 #include "engine/nodes/curves/curve_dependences.h"
+#include "engine/nodes/curves/spline_g_node.h"
 #include "engine/rules/connections/connection_pruning.h"
 #include "engine/rules/connections/link_searches.h"
 #include "engine/rules/curves/curve_rules.h"
@@ -27,6 +28,15 @@ bool is_held_contact(const p_node &parameter) {
            parameter.fixed_link && parameter.fixed_link->is_fully_enabled() && dimension.is_fully_enabled();
 }
 
+/// The incidence also holds a place of the other curve, along which the contact can slide.
+bool holds_more_than(const d_node &incidence, const p_node &contact) {
+    const auto is_held = [&contact](const d_node &connection) {
+        const p_node *parameter = find_p_node(contact.other_geometry(), connection);
+        return parameter && parameter->is_fixed();
+    };
+    return is_held(incidence) && !is_held(contact.dimension);
+}
+
 /// All contacts that are held on one curve.
 class held_contacts {
 public:
@@ -49,10 +59,24 @@ public:
                 if (const p_node *beside = find_beside(*parameter, far))
                     prune_with_duplicates(*incidence.dimension(),
                                           {&parameter->dimension, &beside->dimension});
+            prune_incidence_of_control_point(*parameter);
         }
     }
 
 private:
+    /// What touches a spline where it passes through a control point passes through it too. Of lines that is
+    /// stated on the control points instead.
+    void prune_incidence_of_control_point(const p_node &touch) {
+        g_node &other = touch.other_geometry();
+        const spline_g_node *spline = touch.curve.as_spline();
+        if (!spline || !spline->follows_control_points() || other.is_kind(GRX_POINT, GRX_LINE))
+            return;
+        g_node *passed = spline->control_point_at(touch.parameter());
+        link_end *incidence = passed ? find_link_into_set(other, *passed, GRX_COINCIDENT) : nullptr;
+        if (incidence && !holds_more_than(*incidence->dimension(), touch))
+            prune_with_duplicates(*incidence->dimension(), {&touch.dimension});
+    }
+
     /// A contact of `geometry`, or of what is identical to it, at the place of another one.
     const p_node *find_beside(const p_node &parameter, const g_node &geometry) const {
         const auto found = by_other_geometry_.find(geometry.rigid_label);
@@ -98,7 +122,7 @@ void prune_identities_at(const p_node &first, const p_node &second) {
 
 void prune_contacts_at_held_parameters(graph_contents &graph) {
     for_each_node(graph.unknown_list, [](const g_node &geometry) {
-        if (geometry.p_nodes.size() > 1)
+        if (!geometry.p_nodes.empty())
             held_contacts(geometry).prune_implied_incidences();
     });
 }
