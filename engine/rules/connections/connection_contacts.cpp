@@ -41,10 +41,8 @@ struct contact {
 
 /// From the help points; one that is held stays where it is.
 std::optional<contact> find_contact(const pair_move &key, decltype(&nearest_points) search = nearest_points) {
-    contact help{key.first, key.second, curve_handle(*key.first), curve_handle(*key.second)};
+    const contact help{key.first, key.second, near_contact(key), near_contact(key.swapped())};
     contact found = help;
-    resolve_help_point(*key.first, *key.value_object, help.near);
-    resolve_help_point(*key.second, *key.value_object, help.far);
     if (help.near.is_fixed() && help.far.is_fixed())
         return help;
     if (!search(*key.first, help.near, *key.second, help.far, found.near, found.far))
@@ -100,6 +98,13 @@ pair_move get_connection_key(const link_end &end) {
             .value_object = connection.value_access(),
             .a_is_first = connection.first_end == &end,
             .code = connection.chirality()};
+}
+
+curve_handle near_contact(const pair_move &key) {
+    curve_handle place(*key.first);
+    if (!resolve_help_point(*key.first, *key.value_object, place))
+        place.set_point(near_contact_point(key));
+    return place;
 }
 
 vector2 near_contact_point(const pair_move &key) {

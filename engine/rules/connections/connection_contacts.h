@@ -16,6 +16,8 @@ pair_move get_connection_key(const link_end &end);
 /// The help point, or else the point closest to the other geometry.
 vector2 near_contact_point(const pair_move &key);
 vector2 far_contact_point(const pair_move &key);
+/// The same as `near_contact_point`, on a curve with its parameter.
+curve_handle near_contact(const pair_move &key);
 /// The unit vector from the centre of the near geometry to its contact.
 vector2 contact_direction(const pair_move &key);
 

@@ -2,11 +2,13 @@
 
 #include "engine/base/resolution_context.h"
 #include "engine/nodes/curves/offset_family.h"
+#include "engine/placement/geometry/closest_points.h"
 #include "engine/rules/connections/connection_contacts.h"
 #include "engine/rules/shared_distances/shared_distance_figures.h"
 
 #include <cassert>
 #include <cmath>
+#include <tuple>
 
 namespace sketch_solver {
 
@@ -37,6 +39,28 @@ bool offsets_keep_tangency(const link_end &one, const link_end &other) {
 
 namespace {
 
+/// From the contact straight to a parallel or an offset of the geometry at this end.
+vector2 step_to_offset(const link_end &tangency, const g_node &offset) {
+    const curve_handle contact = near_contact(get_connection_key(tangency));
+    const vector2 opposite = offset.is_line() ? project_point_on_line(contact.point(), *offset.shape)
+                                              : offset.shape->evaluate(contact.parameter()).point;
+    return opposite - contact.point();
+}
+
+/// The same where the ends are at a curve and its offset, and the rails are no circles.
+bool curve_offsets_keep_tangency(const link_end &one, const link_end &other) {
+    const auto touch_at_one_place = [](const link_end &first, const link_end &second) {
+        const pair_move first_key = get_connection_key(first), second_key = get_connection_key(second);
+        // A held contact has no window but its own place.
+        return first.owner_node()->is_line() || contact_within_window(first_key, second_key) ||
+               contact_within_window(second_key, first_key);
+    };
+    const link_end &rail = *one.partner_end(), &other_rail = *other.partner_end();
+    return touch_at_one_place(one, other) && touch_at_one_place(rail, other_rail) &&
+           dot(step_to_offset(one, *other.owner_node()), step_to_offset(rail, *other_rail.owner_node())) >
+               0.0;
+}
+
 bool touches_vanished_circle(const link_end &tangency) {
     const auto has_vanished = [](const g_node *g) {
         return g->is_circle_kind() && std::abs(radius_of(*g)) < linear_resolution();
@@ -44,16 +68,17 @@ bool touches_vanished_circle(const link_end &tangency) {
     return has_vanished(tangency.owner_node()) || has_vanished(tangency.far_node());
 }
 
+/// The higher, the better a tangency is to keep of two that imply each other.
+std::tuple<bool, bool, bool, int> keep_order(const link_end &tangency) {
+    const d_node &connection = *tangency.dimension();
+    const int offsets = tangency.owner_node()->is_offset() + tangency.far_node()->is_offset();
+    return {connection.is_out_of_play(), connection.has_flag(D_PARAMETER_NODES),
+            !current_options().allow_zero_radius || !touches_vanished_circle(tangency), -offsets};
+}
+
 /// The one to go, then the one to stay.
 std::pair<link_end *, link_end *> choose_redundant_connection(link_end &first, link_end &second) {
-    const auto is_better_to_keep = [](const link_end &one, const link_end &than) {
-        return (than.far_node()->is_offset() && !one.far_node()->is_offset()) ||
-               (current_options().allow_zero_radius && touches_vanished_circle(than) &&
-                !touches_vanished_circle(one));
-    };
-    const bool first_goes = second.dimension()->is_out_of_play() ||
-                            (!first.dimension()->is_out_of_play() && is_better_to_keep(second, first));
-    return first_goes ? std::pair(&first, &second) : std::pair(&second, &first);
+    return keep_order(first) < keep_order(second) ? std::pair(&first, &second) : std::pair(&second, &first);
 }
 
 void prune_offset_tangencies(d_node &ring, connection_set &pruned) {
@@ -63,14 +88,16 @@ void prune_offset_tangencies(d_node &ring, connection_set &pruned) {
     const neighbours of_second(second, GRX_TANGENT);
     for (const auto [rail, touch] : neighbours(first, GRX_TANGENT))
         for (const auto [other_rail, other_touch] : of_second) {
-            if (rail.same_set(other_rail) ||
+            // A ring of circles has been compared from its own side.
+            if (rail.same_set(other_rail) || (!first.is_circle_kind() && rail.is_circle_kind()) ||
                 !(rail.same_class_for_kind(other_rail) || same_offset_base(rail, other_rail)))
                 continue;
             const link_end *gap =
                 find_link_between_groups(rail, other_rail, link_scope::enabled, [&](const d_node &d) {
                     return d.is_shared_distance() && d.value_node() == ring.value_node();
                 });
-            if (!gap || !offsets_keep_tangency(touch, other_touch))
+            if (!gap || !(first.is_circle_kind() ? offsets_keep_tangency(touch, other_touch)
+                                                 : curve_offsets_keep_tangency(touch, other_touch)))
                 continue;
             // Without the duplicates, which may not be facts for the figures that follow.
             const auto [going, staying] = choose_redundant_connection(touch, other_touch);
@@ -86,8 +113,10 @@ connection_set shared_distance_value_pass_a(const graph_contents &graph) {
     connection_set pruned;
     for (d_node *link : graph.internal_d_list.members<d_node>()) {
         const g_node &first = *link->first_end_node(), &second = *link->second_end_node();
-        if (link->is_shared_distance() && link->first_end->is_enabled() && first.is_circle_kind() &&
-            second.is_circle_kind() && first.same_position_label(second))
+        const bool are_concentric =
+            first.is_circle_kind() && second.is_circle_kind() && first.same_position_label(second);
+        if (link->is_shared_distance() && link->first_end->is_enabled() &&
+            (are_concentric || same_offset_base(first, second)))
             prune_offset_tangencies(*link, pruned);
     }
     return pruned;
