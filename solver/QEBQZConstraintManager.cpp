@@ -136,7 +136,12 @@ QEBQZConstraintManager::~QEBQZConstraintManager() {
         if (QEBQZElementH element = member.key(); element->GetNode())
             elements.push_back(std::move(element));
     for (const QEBQZElementH &element : elements)
-        element->SetNode(nullptr);
+        element->QEBQZElement::SetNode(nullptr);
+    // Only now what a lost node entails: a host that hears of an erasure may open the next editor, which must
+    // find no dead node and keeps those that it makes.
+    for (const QEBQZElementH &element : elements)
+        if (!element->GetNode())
+            element->SetNode(nullptr);
 }
 
 void QEBQZConstraintManager::Attach(QEBQZEditor &editor) {

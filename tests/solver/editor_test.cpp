@@ -483,6 +483,24 @@ TEST_F(triangle, lets_the_closing_notice_solve_again_and_close_everything) {
     EXPECT_TRUE(model.IsNull());
 }
 
+TEST_F(host_sketch, the_next_editor_keeps_what_it_solves_while_the_last_one_closes) {
+    const QEBQZLineBdH line = side(point(0, 0), point(8, 0));
+    relate(MidPoint, line, point(4, 0));
+    const QEBQZConstraintH held = relate(Reference, line);
+    ASSERT_EQ(solve(), S_OK);
+
+    static std::optional<QEBQZEditor> next;
+    QEBQZModel::EraseCallback = [](QEBQZEditor *, const QEBQZElementH &companion) {
+        EXPECT_EQ(next.emplace(companion->GetModel()).Evaluate({}, 0, Standard), S_OK);
+    };
+    open_editor.reset();
+    ASSERT_TRUE(next);
+    for (const QEBQZElementH &constraint : members_of(model, QEBQZConstraint_Type))
+        EXPECT_TRUE(constraint->HasNode()) << static_cast<char *>(constraint->Type());
+    EXPECT_EQ(held->GetNode(), line->GetNode());
+    next.reset();
+}
+
 /// A host that sets its callback while it holds the notices back is called from inside the engine.
 class interrupted : public triangle, public ::testing::WithParamInterface<int> {};
 
