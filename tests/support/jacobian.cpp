@@ -175,6 +175,19 @@ residual_function equality_residuals(const end_figures &drawn, int a, int b, int
     };
 }
 
+/// A point on two parallels that have come together is free to part them again, and then lies between them.
+residual_function middle_residuals(const end_figures &drawn) {
+    const auto touches_middle = [&](const figure &line) {
+        return is_line(line) && std::abs(height_over(line, drawn[2].position)) < 1e-6;
+    };
+    const double sense = dot(heading(drawn[0]), heading(drawn[1]));
+    if (!touches_middle(drawn[0]) || !touches_middle(drawn[1]) || std::abs(skew(drawn[0], drawn[1])) > 1e-6)
+        return equality_residuals(drawn, 0, 2, 1, 2);
+    return [sense](const end_figures &f) {
+        return matrix_row{height_over(f[0], f[2].position) + sense * height_over(f[1], f[2].position)};
+    };
+}
+
 /// Empty where there is no formula.
 residual_function residuals_of(const dimension &stated, const end_figures &drawn) {
     const double value = stated.value;
@@ -225,7 +238,7 @@ residual_function residuals_of(const dimension &stated, const end_figures &drawn
                                f[1]);
         };
     case GRX_MIDPOINT:
-        return equality_residuals(drawn, 0, 2, 1, 2);
+        return middle_residuals(drawn);
     case GRX_EQUAL_DISTANCE:
         return equality_residuals(drawn, 0, 1, 2, 3);
     default:

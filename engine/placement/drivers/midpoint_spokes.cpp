@@ -64,8 +64,13 @@ bool is_midpoint_spoke(const link_end &end) {
 
 void hub_record_relation(d_node &spoke) {
     const auto &spokes = spoke.hub_of()->spokes;
-    spoke.relation_access()->offset_side =
-        side_code_relation(spokes[0]->access->offset_side, spokes[1]->access->offset_side);
+    const g_node &first = *spoke.hub_first_geometry(), &second = *spoke.hub_second_geometry();
+    int &relation = spoke.relation_access()->offset_side;
+    relation = side_code_relation(spokes[0]->access->offset_side, spokes[1]->access->offset_side);
+    // The middle lies between parallels wherever it is drawn: beside both, it would pull them into one line.
+    if (first.is_line() && first.same_direction_label(second))
+        relation = dot(first.shape->line_direction(), second.shape->line_direction()) < 0.0 ? SAME_SIDES
+                                                                                            : OPPOSITE_SIDES;
 }
 
 int end_spoke_side_code(d_node &spoke) {

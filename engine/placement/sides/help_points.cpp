@@ -111,6 +111,18 @@ std::optional<closest_pair> helped_touch_points(const solve_geometry &first, con
     return closest_pair{on_first.point(), on_second.point()};
 }
 
+/// Puts `touch` where `bare`, an end without help, faces the help of the other end. From inside a circle both
+/// of its sides face the help; then the one is meant that is nearer to the value.
+void set_to_facing_side(curve_handle &touch, const solve_geometry &bare, vector2 help, double value) {
+    set_to_foot(touch, help, bare);
+    if (!is_circular_kind(bare) || (help - bare.circle_centre()).length() > bare.circle_radius())
+        return;
+    const auto miss_at = [=](vector2 point) { return std::abs((point - help).length() - value); };
+    const vector2 opposite = 2.0 * bare.circle_centre() - touch.point();
+    if (miss_at(opposite) < miss_at(touch.point()))
+        touch.set_point(opposite);
+}
+
 } // namespace
 
 void set_to_foot(curve_handle &touch, vector2 point, const solve_geometry &shape) {
@@ -195,9 +207,9 @@ int help_side_code(const solve_geometry &first, const solve_geometry &second,
     // The end without help is met where it faces the help. Seen from its centre, a circle that touches
     // another from inside would be met on the wrong side.
     if (first_helped && !second_helped) {
-        set_to_foot(on_second, on_first.point(), second);
+        set_to_facing_side(on_second, second, on_first.point(), access.value());
     } else if (second_helped && !first_helped) {
-        set_to_foot(on_first, on_second.point(), first);
+        set_to_facing_side(on_first, first, on_second.point(), access.value());
     } else if (!first_helped) {
         if (const auto points = closest_points(first, second)) {
             on_first.set_point(points->on_first);
