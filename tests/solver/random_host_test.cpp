@@ -497,6 +497,9 @@ private:
     void drag() {
         const std::size_t index = any_model();
         bool holds = solve_model(index) == S_OK;
+        // Parents that a drag parts may define their curve again, of which only the next solve tells.
+        holds = holds && std::ranges::none_of(members_of(models_[index], QEBQZConstraint_Type),
+                                              [](const QEBQZElementH &tie) { return tie->WantsNode(); });
         const int interruptions_before = interruptions_;
         const QEBListValQEBQZGeometryH group = some_geometries();
         // Geometry that takes no part, such as the support of a curve, is moved whatever hangs on it.
