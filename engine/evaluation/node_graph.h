@@ -342,6 +342,9 @@ private:
     // Results (node_graph_results.cpp)
 
     void check_results(solve_stage stage);
+    /// A dimension that a proxy has taken over is measured on the proxy. Whether the geometry that the
+    /// application gets has stayed behind.
+    static bool lags_behind_proxy(const d_node &dimension);
     void assign_statuses();
     verdict apply_results(report_basis basis);
     void derive_public_statuses();

@@ -375,13 +375,18 @@ bool node_graph::solve_drag(listed_geometries listed, const drag_settings &setti
 bool node_graph::is_impossible_step(listed_geometries listed) {
     if (listed.empty() || std::ranges::all_of(listed, is_unsolved))
         return !listed.empty();
-    // No plan solves the dimensions between frozen geometry, so they break without any failure.
+    // What no plan solves breaks without any failure: the dimensions between frozen geometry, and those that
+    // the plan, perhaps under another form, counts as surplus.
     const auto is_frozen = [](const listed_geometry &entry) { return entry.geometry->is_plainly_frozen(); };
-    if (all_done_ && std::ranges::none_of(listed, is_frozen))
-        return false;
+    const bool solved_ones_hold = all_done_ && std::ranges::none_of(listed, is_frozen);
+    const auto holds = [solved_ones_hold](const d_node &dimension) {
+        const bool is_solved = dimension.d_status() == D_SOLVED && !dimension.replaced_by;
+        return !lags_behind_proxy(dimension) &&
+               ((solved_ones_hold && is_solved) || dimension.check_satisfied());
+    };
 
     for (const d_node *dimension : in_focus<d_node>(application_d_list)) {
-        if (dimension->fixedness_class() == FIXEDNESS_FIXED || dimension->check_satisfied())
+        if (holds(*dimension) || dimension->fixedness_class() == FIXEDNESS_FIXED)
             continue;
         if (const evaluation_mode_scope before_the_step(MODE_UNMOVED); dimension->check_satisfied())
             return true;

@@ -36,16 +36,6 @@ bool has_followed(const g_node &geometry, const g_node &proxy, const d_node &dim
     return geometry.is_held() || status_is_resolved(geometry.status);
 }
 
-/// A dimension that a proxy has taken over is measured on the proxy, which is not what the application gets.
-void withdraw_if_proxy_was_not_followed(d_node &dimension) {
-    const auto stayed_behind = [&dimension](const g_node *own, g_node *acting) {
-        return acting != own && acting->proxy_target() && !has_followed(*own, *acting, dimension);
-    };
-    if (stayed_behind(dimension.end_node_1, dimension.first_end_node()) ||
-        stayed_behind(dimension.end_node_2, dimension.second_end_node()))
-        dimension.merge_d_status(D_NOT_SOLVED);
-}
-
 bool has_turned_inside_out(const g_node &geometry) {
     if (geometry.kind() == GRX_ELLIPSE) {
         const solve_geometry &shape = *geometry.shape;
@@ -205,6 +195,14 @@ private:
 
 } // namespace
 
+bool node_graph::lags_behind_proxy(const d_node &dimension) {
+    const auto stayed_behind = [&dimension](const g_node *own, g_node *acting) {
+        return acting != own && acting->proxy_target() && !has_followed(*own, *acting, dimension);
+    };
+    return stayed_behind(dimension.end_node_1, dimension.first_end_node()) ||
+           stayed_behind(dimension.end_node_2, dimension.second_end_node());
+}
+
 void node_graph::check_results(solve_stage stage) {
     if (!switches.result_check)
         return;
@@ -340,7 +338,8 @@ void node_graph::derive_public_statuses() {
 
     for (d_node *dimension : in_focus<d_node>(application_d_list)) {
         dimension->merge_status_from_ends();
-        withdraw_if_proxy_was_not_followed(*dimension);
+        if (lags_behind_proxy(*dimension))
+            dimension->merge_d_status(D_NOT_SOLVED);
     }
 }
 
