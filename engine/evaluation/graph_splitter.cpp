@@ -75,12 +75,12 @@ private:
     cut_size safe_cuts() const {
         // Across a cut at two vertices one side dictates their distance. A side that is loose might dictate
         // one that the other cannot take, where together they would find a solution.
-        if (network_.inner_freedoms() > 0)
+        if (network_.inner_freedoms > 0)
             return cut_size::one_vertex;
         // All is turned to fit the piece that stays. Unless that is held, a slight turn of it throws the far
         // end of a long figure aside, which one cluster would leave where it is drawn.
         constexpr int most_floating_vertices = 200;
-        return network_.held_count() < 2 && network_.vertices.count() > most_floating_vertices
+        return network_.held_count < 2 && network_.vertices.count() > most_floating_vertices
                    ? cut_size::one_vertex
                    : cut_size::up_to_two_vertices;
     }
@@ -167,15 +167,20 @@ private:
             ends->push_back(end);
     }
 
-    g_node &body(int vertex) const { return *network_.vertices[vertex - ground_count_].body; }
+    const unresolved_network::vertex &vertex_at(int vertex) const {
+        return network_.vertices[vertex - ground_count_];
+    }
+    g_node &body(int vertex) const { return *vertex_at(vertex).body; }
 
     /// A line whose direction is kept stays whole, and the piece slides along it.
     bool is_shared(int vertex) const { return keeps_direction_ && body(vertex).is_line(); }
 
     bool can_cut_at(const std::array<int, 2> &cut) const {
         const auto is_fit = [this](int vertex) {
-            return vertex >= ground_count_ && network_.vertices[vertex - ground_count_].can_be_imaged;
+            return vertex >= ground_count_ && vertex_at(vertex).can_be_imaged;
         };
+        // A held line may have thousands of links, so only those into the network are asked.
+        const auto has_bounded_value = [this](int vertex) { return vertex_at(vertex).has_bounded_value; };
         if (!is_fit(cut[0]))
             return false;
         if (cut[1] == NO_INDEX)
@@ -185,7 +190,8 @@ private:
         const g_node &first = body(cut[0]), &second = body(cut[1]);
         // Two that lie alike do not say how the piece is turned.
         return !same_frame_feature(*first.shape, *second.shape) && !(first.is_held() && second.is_held()) &&
-               pair_placeable(first, second, keeps_direction_);
+               is_anchor_pair(first, second, keeps_direction_) &&
+               std::ranges::none_of(cut, has_bounded_value);
     }
 
     void cut_or_merge(int index) {
@@ -331,12 +337,12 @@ bool for_each_of(const std::vector<unresolved_network> &networks, Pass pass) {
 bool take_networks_apart(node_graph &graph) {
     const auto scale = [&](const unresolved_network &network) { return group_for_scaling(graph, network); };
     const auto stretch = [&](const unresolved_network &network) {
-        return network.inner_freedoms() >= 0 && group_for_stretching(graph, network);
+        return network.inner_freedoms >= 0 && group_for_stretching(graph, network);
     };
     const auto split_for = [&](piece_motion motion) {
         return [&graph, motion](const unresolved_network &network) {
             // Only a cluster of the whole can tell which connections are too many.
-            return network.inner_freedoms() >= 0 && network_splitter(graph, network, motion).run();
+            return network.inner_freedoms >= 0 && network_splitter(graph, network, motion).run();
         };
     };
 

@@ -10,6 +10,8 @@
 namespace sketch_solver {
 namespace {
 
+constexpr int plane_motions = 3;
+
 /// Nothing but its connections says where it has to lie.
 bool moves_freely(const g_node &geometry) {
     for (const link_end *end : geometry.radius_links.enabled())
@@ -25,6 +27,13 @@ bool has_given_radii(const g_node &geometry) {
         if (end->connection()->computes_value())
             return false;
     return geometry.free_after_radius() == kind_rigid_freedoms(geometry.kind());
+}
+
+bool has_bounded_radius(const g_node &geometry) {
+    for (const link_end *end : geometry.radius_links.enabled())
+        if (end->connection()->needs_numeric_solving)
+            return true;
+    return false;
 }
 
 /// It holds wherever its two ends are moved together.
@@ -48,14 +57,21 @@ unresolved_network::unresolved_network(g_node &start, piece_motion motion, visit
             for (const g_node *member : set->members.members<g_node>())
                 follow_links(index, *member, motion);
     }
-    for (const vertex &member : vertices)
+    for (const vertex &member : vertices) {
         member.body->number = 0;
+        if (member.body->is_held())
+            ++held_count;
+        else
+            inner_freedoms += member.body->is_set_node() ? plane_motions : member.body->free_after_radius();
+    }
+    inner_freedoms -= held_count == 0 ? plane_motions : held_count == 1 ? 1 : 0;
 }
 
 int unresolved_network::index_of(g_node &body) {
     if (body.number == 0) {
-        vertices.push_back(
-            {&body, body.is_held(), body.is_basic_kind() && has_given_radii(body) && !body.proxy_target()});
+        vertices.push_back({&body, body.is_held(),
+                            body.is_basic_kind() && has_given_radii(body) && !body.proxy_target(),
+                            has_bounded_radius(body)});
         body.number = vertices.count();
     }
     return body.number - 1;
@@ -71,10 +87,11 @@ void unresolved_network::follow_links(int index, const g_node &geometry, piece_m
         }
         if (!connection->is_fully_enabled())
             continue;
+        vertices[index].has_bounded_value |= connection->needs_numeric_solving;
         g_node &far = *end->partner_end()->node_or_set();
         const bool is_turn_of_this_end = end == connection->first_end || far.is_held();
         if (is_turn_of_this_end)
-            freedoms_taken_ += connection->freedoms_taken;
+            inner_freedoms -= connection->freedoms_taken;
         if (connection->is_angular_type()) {
             has_angular_connections = true;
             if (motion == piece_motion::keeping_directions)
@@ -88,26 +105,13 @@ void unresolved_network::follow_links(int index, const g_node &geometry, piece_m
             vertices[index_of(line->containing_set() ? *line->containing_set() : *line)].is_grounded = true;
         if (!is_carried || connection->hub_of() || connection->has_flag(D_PARAMETER_NODES))
             vertices[index].can_be_imaged = vertices[far_index].can_be_imaged = false;
+        vertices[far_index].has_bounded_value |= connection->needs_numeric_solving;
         if (is_turn_of_this_end && far_index != index) {
             edges.push_back(end == connection->first_end ? graph_edge{index, far_index}
                                                          : graph_edge{far_index, index});
             connections.push_back(connection);
         }
     }
-}
-
-int unresolved_network::held_count() const {
-    return static_cast<int>(std::ranges::count_if(vertices, &g_node::is_held, &vertex::body));
-}
-
-int unresolved_network::inner_freedoms() const {
-    constexpr int plane_motions = 3;
-    int freedoms = 0;
-    for (const vertex &member : vertices)
-        if (!member.body->is_held())
-            freedoms += member.body->is_set_node() ? plane_motions : member.body->free_after_radius();
-    const int held = held_count();
-    return freedoms - freedoms_taken_ - (held == 0 ? plane_motions : held == 1 ? 1 : 0);
 }
 
 } // namespace sketch_solver

@@ -23,6 +23,8 @@ struct unresolved_network {
         bool is_grounded;
         /// All its edges are plain connections, whose ends an image can take, and its radii are given.
         bool can_be_imaged;
+        /// The value of one of its edges or radii is left to an iteration.
+        bool has_bounded_value;
     };
 
     /// Adds its free nodes to `seen`. Uses the nodes' numbers, which must be 0, and clears them again.
@@ -30,8 +32,8 @@ struct unresolved_network {
 
     /// By count, in how many ways its geometries can move against each other; negative when it has too many
     /// connections.
-    int inner_freedoms() const;
-    int held_count() const;
+    int inner_freedoms = 0;
+    int held_count = 0;
 
     index_table<vertex> vertices;
     index_table<graph_edge> edges; ///< from the first end of the connection to the second
@@ -42,8 +44,6 @@ struct unresolved_network {
 private:
     int index_of(g_node &body);
     void follow_links(int index, const g_node &geometry, piece_motion motion);
-
-    int freedoms_taken_ = 0;
 };
 
 } // namespace sketch_solver

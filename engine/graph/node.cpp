@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cassert>
 #include <random>
+#include <span>
 #include <vector>
 
 namespace sketch_solver {
@@ -39,20 +40,36 @@ void insertion_sort(member_array &members) {
             std::swap(members[i], members[i - 1]);
 }
 
+struct digested_node {
+    sort_digest digest;
+    node *member;
+};
+
+bool digests_compare(const digested_node &a, const digested_node &b) {
+    const int order = compare_digests(a.digest, b.digest);
+    return order != 0 ? order == 1 : node_sort_compare(a.member, b.member);
+}
+
+/// Finishes one half before it goes on to the other, so that only few passes outgrow the cache.
+void sort_by_halves(std::span<digested_node> entries) {
+    if (std::ssize(entries) <= cached_list) {
+        std::ranges::stable_sort(entries, digests_compare);
+        return;
+    }
+    const std::size_t half = entries.size() / 2;
+    sort_by_halves(entries.first(half));
+    sort_by_halves(entries.subspan(half));
+    std::inplace_merge(entries.begin(), entries.begin() + static_cast<std::ptrdiff_t>(half), entries.end(),
+                       digests_compare);
+}
+
 void sort_with_digests(member_array &members) {
-    struct entry {
-        sort_digest digest;
-        node *member;
-    };
-    std::vector<entry> entries;
+    std::vector<digested_node> entries;
     entries.reserve(static_cast<std::size_t>(members.size()));
     for (node *member : members)
         entries.push_back({sort_keys_only ? sort_digest{} : digest_of(*member), member});
-    std::ranges::stable_sort(entries, [](const entry &a, const entry &b) {
-        const int order = compare_digests(a.digest, b.digest);
-        return order != 0 ? order == 1 : node_sort_compare(a.member, b.member);
-    });
-    std::ranges::transform(entries, members.begin(), &entry::member);
+    sort_by_halves(entries);
+    std::ranges::transform(entries, members.begin(), &digested_node::member);
 }
 
 } // namespace

@@ -9,7 +9,10 @@ namespace sketch_solver {
 /// elsewhere, which only a geometry without a direction allows.
 bool is_anchor_kind(const g_node &geometry, bool keeps_direction);
 
-/// Whether a body can hang on these two geometries, which one computed connection then ties together.
+/// Whether one computed connection can tie these two geometries together, so that a body can hang on them.
+bool is_anchor_pair(const g_node &first, const g_node &second, bool keeps_direction);
+
+/// The same for two geometries of which no value may be left to an iteration.
 bool pair_placeable(const g_node &first, const g_node &second, bool keeps_direction);
 
 /// Two members of one set hold it in the same way: at one position, or by one line.

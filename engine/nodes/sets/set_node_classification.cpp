@@ -93,9 +93,9 @@ bool is_anchor_kind(const g_node &geometry, bool keeps_direction) {
             !geometry.curve_has_dependence());
 }
 
-bool pair_placeable(const g_node &first, const g_node &second, bool keeps_direction) {
+bool is_anchor_pair(const g_node &first, const g_node &second, bool keeps_direction) {
     const auto can_be_measured = [](const g_node &anchor) {
-        return (is_point_or_circle(anchor) || anchor.is_line()) && !has_bounded_value(anchor);
+        return is_point_or_circle(anchor) || anchor.is_line();
     };
     if (first.same_geometry(second) || !can_be_measured(first) || !can_be_measured(second))
         return false;
@@ -104,6 +104,11 @@ bool pair_placeable(const g_node &first, const g_node &second, bool keeps_direct
     const bool in_one_set = first.containing_set() && first.containing_set() == second.containing_set();
     return !keeps_direction && !first.same_direction_label(second) &&
            !(in_one_set && are_parallel(*first.shape, *second.shape));
+}
+
+bool pair_placeable(const g_node &first, const g_node &second, bool keeps_direction) {
+    return is_anchor_pair(first, second, keeps_direction) && !has_bounded_value(first) &&
+           !has_bounded_value(second);
 }
 
 bool is_same_anchor(const g_node &first, const g_node &second) {
