@@ -14,6 +14,10 @@ namespace sketch_solver {
 
 namespace {
 
+/// Two connections often leave a geometry two places. Where these are drawn nearly as one, either may be
+/// meant, and the drawing cannot be asked.
+constexpr double least_sine = 1.0 / 16.0;
+
 bool is_line_shape(const solve_geometry &shape) { return shape.kind == GRX_LINE; }
 bool is_point_shape(const solve_geometry &shape) { return shape.kind == GRX_POINT; }
 bool is_general_curve(const solve_geometry &shape) { return shape.folded_kind() == GRX_ELLIPSE; }
@@ -59,22 +63,14 @@ int nesting_of(const pair_move &key) {
     return key.first->circle_radius() > key.second->circle_radius() ? 1 : -1;
 }
 
-bool centre_offsets_agree_on_axis(const mirrored_keys &keys, const solve_geometry &axis) {
-    const vector2 along = axis.direction();
-    return dot(towards_far(keys.key), along) * dot(towards_far(keys.image), along) >=
-           -linear_resolution() * linear_resolution();
-}
-
 /// Seen from the near geometry, the way from one far geometry to the other turns round in the mirror.
-bool turns_mirrored(const mirrored_keys &a, const mirrored_keys &b, const solve_geometry &axis) {
+bool turns_mirrored(const mirrored_keys &a, const mirrored_keys &b) {
     const auto turn = [](const pair_move &first, const pair_move &second) {
         return cross(unit_vector(towards_far(first)),
                      unit_vector(second.second->position() - first.first->position()));
     };
     const double original = turn(a.key, b.key), image = turn(a.image, b.image);
-    if (std::abs(original) > angular_resolution() && std::abs(image) > angular_resolution())
-        return original * image < 0.0;
-    return centre_offsets_agree_on_axis(a, axis);
+    return std::min(std::abs(original), std::abs(image)) > least_sine && original * image < 0.0;
 }
 
 /// Of the two places along the line, the near geometries have mirrored ones.
@@ -86,7 +82,9 @@ bool line_circle_crossings_mirrored(const mirrored_keys &round, const mirrored_k
     const vector2 along = line.far().direction();
     const double original = dot(towards_far(round.key), along);
     const double image = dot(towards_far(round.image), mirror_in_line(along, axis));
-    return std::min(std::abs(original), std::abs(image)) <= linear_resolution() || original * image > 0.0;
+    const double least_offset =
+        least_sine * std::max(towards_far(round.key).length(), towards_far(round.image).length());
+    return std::min(std::abs(original), std::abs(image)) > least_offset && original * image > 0.0;
 }
 
 /// A line touches `round` on the mirrored side of the way to the far geometry of `other`.
@@ -108,7 +106,7 @@ bool crossings_mirrored(const mirrored_keys &a, const mirrored_keys &b, const so
                         far_relation fars) {
     if (fars.touch && !is_general_curve(a.far()) && !is_general_curve(b.far()))
         return true;
-    return is_line_shape(b.far()) ? line_circle_crossings_mirrored(a, b, axis) : turns_mirrored(a, b, axis);
+    return is_line_shape(b.far()) ? line_circle_crossings_mirrored(a, b, axis) : turns_mirrored(a, b);
 }
 
 bool points_consistent(const mirrored_keys &a, const mirrored_keys &b, const solve_geometry &axis,

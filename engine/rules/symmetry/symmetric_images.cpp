@@ -127,9 +127,15 @@ bool gap_gives_radius(const image_tie &at_rim, const image_tie &other, const g_n
         other.type() == GRX_CONCENTRIC || other.type() == GRX_DISTANCE || first.same_set(second) ||
         !first.same_class_for_kind(second) || (first.is_point() && second.is_point()))
         return false;
-    if (!first.is_line())
+    if (!first.is_line()) {
+        // The circle has to lie between the two: around or beside the inner one, and inside the outer one.
+        const auto lies_inside = [&circle = at_rim.near()](const g_node &far) {
+            return far.is_circle_kind() && radius_of(far) > radius_of(circle) &&
+                   contact_beyond_centres(*circle.shape, *far.shape);
+        };
         return circles_touch_alike(at_rim.keys()) && circles_touch_alike(other.keys()) &&
-               !first.same_radius_label(second);
+               lies_inside(first) != lies_inside(second);
+    }
     if (!near_sides_mirrored(at_rim.keys(), *axis.shape))
         return false;
     const vector2 centre = at_rim.near().shape->position();
