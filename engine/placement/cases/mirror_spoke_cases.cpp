@@ -8,6 +8,8 @@
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_tests.h"
 
+#include <algorithm>
+
 namespace sketch_solver {
 
 namespace {
@@ -46,8 +48,10 @@ vector2 in_drawn_sense(vector2 direction, const solve_geometry &axis, const solv
     const evaluation_mode_scope drawing(MODE_UNMOVED);
     const double sine = cross(partner_direction, direction);
     const double drawn_sine = cross(partner.direction(), axis.direction());
-    // Between parallels the sign of the sine is noise.
-    const bool tells = std::abs(sine) > angular_resolution() && std::abs(drawn_sine) > angular_resolution();
+    // Between parallels the sign of the sine is noise, and between lines that were drawn to become parallel.
+    constexpr double least_turn = 1.0 / 16.0;
+    const auto [least, most] = std::minmax({std::abs(sine), std::abs(drawn_sine)});
+    const bool tells = least > angular_resolution() && most > least_turn;
     const double agreement =
         tells ? sine * drawn_sine
               : dot(partner_direction, direction) * dot(partner.direction(), axis.direction());
