@@ -77,12 +77,15 @@ bool is_held_along_a_diameter(const pair_move &first, const pair_move &second) {
     return dot(way_to(first), way_to(second)) > 0.0;
 }
 
+/// What has a reach of so many times the gap between its two supports still moves little when one of them
+/// does.
+constexpr double harmless_leverage = 4.0;
+
 /// The angle at which two links hold a geometry does not tell all. A line or a free circle through two
 /// supports that lie close together swings far for a slight move of one, and takes along what is placed on
 /// it.
 double measure_with_leverage(const pair_move &first, const pair_move &second, const g_node &geometry,
                              bool chooses_radius) {
-    constexpr double harmless_leverage = 4.0;
     if (chooses_radius && is_held_along_a_diameter(first, second))
         return not_held;
     const double measure = chooses_radius ? pair_measure(first, second) : curve_pair_measure(first, second);
@@ -95,6 +98,31 @@ double measure_with_leverage(const pair_move &first, const pair_move &second, co
                                         (geometry.shape->line_point() - first.position()).length())
                              : geometry.shape->circle_radius();
     return reach > steady_reach ? measure * steady_reach / reach : measure;
+}
+
+bool share_one_value(const d_node &first, const d_node &second) {
+    return first.is_shared_distance() && second.is_shared_distance() &&
+           first.value_node() == second.value_node();
+}
+
+/// What is equally far from two points that lie close together swings far, too.
+double measure_between_points(g_node &geometry) {
+    constexpr int most_links = 4;
+    const link_stack links = involved_links(geometry);
+    double least = always_placeable;
+    for (int one = 0; one < links.size() && links.size() <= most_links; ++one)
+        for (int other = 0; other < one; ++other) {
+            const g_node &first = *links.get(one)->far_node(), &second = *links.get(other)->far_node();
+            if (!share_one_value(*links.get(one)->dimension(), *links.get(other)->dimension()) ||
+                !first.is_point() || !second.is_point())
+                continue;
+            const vector2 place = first.shape->position();
+            const double reach = (geometry.shape->position() - place).length();
+            const double steady_reach = harmless_leverage * (second.shape->position() - place).length();
+            if (reach > steady_reach)
+                least = std::min(least, steady_reach / reach);
+        }
+    return least;
 }
 
 /// The smallest singular value of the cluster's equations over the largest.
@@ -294,9 +322,10 @@ double local_measure_of(g_node &geometry) {
         return chain_measure(geometry);
     case LOCAL_LINE_CLUSTER:
     case LOCAL_CLUSTER:
-        return geometry.measure; // found when its readiness was judged
+        // The measure was found when its readiness was judged.
+        return std::min(geometry.measure, measure_between_points(geometry));
     default:
-        return link_measure(geometry);
+        return std::min(link_measure(geometry), measure_between_points(geometry));
     }
 }
 
