@@ -3,6 +3,7 @@
 #include "engine/base/angles.h"
 #include "engine/base/resolution_context.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace sketch_solver {
@@ -70,7 +71,23 @@ vector2 ellipse_point_at(const solve_geometry &ellipse, double angle) {
     return ellipse.ellipse_centre() + std::cos(angle) * major_axis + std::sin(angle) * minor_axis;
 }
 
+/// The nearest place on an ellipse that is so flat that the way across it drowns in rounding.
+static double angle_along_needle(const solve_geometry &ellipse, vector2 offset) {
+    const double along = dot(ellipse.ellipse_direction(), offset);
+    const double across = cross(ellipse.ellipse_direction(), offset);
+    const double major = ellipse.ellipse_major_radius(), minor = ellipse.ellipse_minor_radius();
+    if (major > minor)
+        return reduce_to_full_turn(std::copysign(std::acos(std::clamp(along / major, -1.0, 1.0)), across));
+    const double angle = std::asin(std::clamp(across / minor, -1.0, 1.0));
+    return reduce_to_full_turn(along < 0.0 ? half_turn - angle : angle);
+}
+
 double ellipse_angle_of(const solve_geometry &ellipse, vector2 offset) {
+    constexpr double width_of_needle = 1e-4; // as a share of the length
+    const auto [thin, thick] =
+        std::minmax({std::abs(ellipse.ellipse_major_radius()), std::abs(ellipse.ellipse_minor_radius())});
+    if (thin < width_of_needle * thick)
+        return angle_along_needle(ellipse, offset);
     if (offset.length() < linear_resolution())
         return 0.0;
     // Each product is the sine, or the cosine, times the product of the radii.

@@ -45,7 +45,7 @@ vector2 ellipse_minor_axis(const solve_geometry &ellipse);
 ellipse_half_axes ellipse_axes(const solve_geometry &ellipse);
 vector2 ellipse_point_at(const solve_geometry &ellipse, double angle);
 /// The parameter in [0, 2 pi) at which the ray from the centre along `offset` meets the ellipse; 0 for an
-/// offset below the linear resolution.
+/// offset below the linear resolution. On a needle, the parameter of the nearest point.
 double ellipse_angle_of(const solve_geometry &ellipse, vector2 offset);
 
 } // namespace sketch_solver

@@ -219,6 +219,17 @@ TEST_F(shapes, an_ellipse_has_consistent_points_derivatives_and_angles) {
     }
 }
 
+TEST_F(shapes, a_point_on_a_flat_ellipse_has_the_parameter_of_its_place_along_it) {
+    for (const auto &[major, minor] : {std::pair(2.0, 0.0), std::pair(0.0, 2.0), std::pair(1e-12, 2.0)}) {
+        const solve_ellipse ellipse({1.0, 2.0}, {3.0, 4.0}, major, minor);
+        for (const double angle : {0.0, 0.4, 1.5, quarter_turn, 2.5, half_turn, 4.0, 5.0}) {
+            const vector2 place = ellipse_point_at(ellipse, angle);
+            const double found = ellipse_angle_of(ellipse, place - ellipse.position());
+            EXPECT_TRUE(is_near(ellipse_point_at(ellipse, found), place)) << major << ' ' << angle;
+        }
+    }
+}
+
 TEST_F(shapes, many_small_turns_change_no_lengths) {
     solve_ellipse ellipse({3e6, 4e6}, {1.0, 0.0}, 2.0, 1.0);
     for (int turn = 0; turn < 10'000; ++turn)
