@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 namespace sketch_solver::test {
 
@@ -29,6 +30,9 @@ bool is_normal_at(const track &curve, double t, vector2 away) {
     return before * after <= 0.0 || std::min(std::abs(before), std::abs(after)) < 1e-5;
 }
 
+/// So fast that the tangent can turn back from one sample to the next.
+bool turns_sharply(const track_point &at) { return at.second.length() > 4.0 * at.first.length(); }
+
 /// Where a scan over two curves is blind: at joints and ends, where a curve is slowest and may double back,
 /// and at the tips of a flat ellipse.
 std::vector<double> sharp_places(const figure &f, const track &curve) {
@@ -37,6 +41,8 @@ std::vector<double> sharp_places(const figure &f, const track &curve) {
     if (f.kind != GRX_ELLIPSE) {
         std::vector<double> places =
             zeros_along(curve, [](const track_point &at) { return dot(at.first, at.second); });
+        // A circle has the same speed all along, and what has shrunk to a point has none.
+        std::erase_if(places, [&curve](double t) { return !turns_sharply(curve.at(t)); });
         std::ranges::copy(curve.special_parameters(), std::back_inserter(places));
         return places;
     }
@@ -54,9 +60,11 @@ double lever_of(const track &a, const track &b) {
     return std::max(1.0, std::min(span(a), span(b)));
 }
 
-/// The point of an ellipse with a given tangent has a closed form, so one scan finds these however flat it
-/// is.
-void add_normals_from_ellipse(const figure &ellipse, const track &other, std::vector<double> &lengths) {
+/// The point of an ellipse, or of an offset of one, with a given tangent has a closed form, so one scan finds
+/// these however flat it is.
+void add_normals_from_ellipse(const figure &curve, const track &other, std::vector<double> &lengths) {
+    const figure &ellipse = base_of(curve);
+    const double offset = distance_from_base(curve);
     const vector2 major = unit_vector(ellipse.direction), minor = major.perpendicular();
     for (const double side : {-1.0, 1.0}) {
         const auto way_to_ellipse = [&](const track_point &at) {
@@ -64,7 +72,7 @@ void add_normals_from_ellipse(const figure &ellipse, const track &other, std::ve
             const vector2 round =
                 unit_vector({ellipse.radius * dot(normal, major), ellipse.minor_radius * dot(normal, minor)});
             return ellipse.position + ellipse.radius * round.x * major +
-                   ellipse.minor_radius * round.y * minor - at.point;
+                   ellipse.minor_radius * round.y * minor + offset * normal - at.point;
         };
         for (const double t :
              zeros_along(other, [&](const track_point &at) { return dot(way_to_ellipse(at), at.tangent()); }))
@@ -72,6 +80,13 @@ void add_normals_from_ellipse(const figure &ellipse, const track &other, std::ve
                 std::abs(cross(other.at(t - 1e-9).tangent(), other.at(t + 1e-9).tangent())) < 1e-3)
                 lengths.push_back(std::abs(cross(way_to_ellipse(at), at.tangent())));
     }
+}
+
+/// A point touches lines of every direction.
+track turn_about(vector2 point) {
+    return {0.0, 2.0 * std::numbers::pi, true, [point](double t) {
+                return track_point{point, {std::cos(t), std::sin(t)}, {}};
+            }};
 }
 
 /// A search for right angles loses its way where one of the curves is straight or has an inflection.
@@ -86,8 +101,10 @@ bool cross_at_a_right_angle(const track &a, const track &b) {
 } // namespace
 
 std::vector<double> normals_to_curve(vector2 point, const figure &curve) {
-    const track path = track_of(curve);
     std::vector<double> lengths;
+    if (base_of(curve).kind == GRX_ELLIPSE)
+        add_normals_from_ellipse(curve, turn_about(point), lengths);
+    const track path = track_of(curve);
     for (const double t : feet_of(point, path))
         lengths.push_back((path.at(t).point - point).length());
     return lengths;
@@ -101,9 +118,9 @@ std::vector<double> common_normals(const figure &first, const figure &second) {
              return vector2{dot(p.point - q.point, p.tangent()) / lever, cross(p.tangent(), q.tangent())};
          }))
         lengths.push_back((a.at(s).point - b.at(t).point).length());
-    if (first.kind == GRX_ELLIPSE)
+    if (base_of(first).kind == GRX_ELLIPSE)
         add_normals_from_ellipse(first, b, lengths);
-    if (second.kind == GRX_ELLIPSE)
+    if (base_of(second).kind == GRX_ELLIPSE)
         add_normals_from_ellipse(second, a, lengths);
 
     for (const auto &[own, other] : {std::pair(&a, &b), std::pair(&b, &a)})
@@ -143,9 +160,14 @@ std::vector<double> gaps_at_right_angles(const figure &first, const figure &seco
     std::vector<double> gaps;
     if (first.kind == GRX_LINE) {
         const vector2 along = unit_vector(first.direction);
-        for (const double t :
-             zeros_along(b, [along](const track_point &at) { return dot(at.tangent(), along); }))
-            gaps.push_back(std::abs(cross(along, b.at(t).point - first.position)));
+        const auto beside = [&](const track_point &at) { return cross(along, at.point - first.position); };
+        const auto turned = [&](const track_point &at) { return dot(at.tangent(), along); };
+        for (const double t : zeros_along(b, turned))
+            gaps.push_back(std::abs(beside(b.at(t))));
+        // On a large curve the angle hardly changes over a gap that counts.
+        for (const double t : zeros_along(b, beside))
+            if (std::abs(turned(b.at(t))) < 1e-6)
+                gaps.push_back(std::abs(beside(b.at(t))));
         return gaps;
     }
     // What crosses a circle at a right angle heads for its centre there. Round the sharp tip of a flat

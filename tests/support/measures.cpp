@@ -209,9 +209,27 @@ double measure(const dimension &measured) {
     }
 }
 
+/// Of a point or circle, by the place of the curve that the help parameter names.
+static double miss_at_help_parameter(const dimension &contact, const geometry &curve, const geometry &round) {
+    const track_point foot = track_of(curve).at(help_parameter(contact, curve));
+    const vector2 spoke = round.position - foot.point;
+    const double wanted = std::abs(contact.value);
+    const double gap = nearest_to(wanted, gaps(spoke.length(), circle_radius(round), 0.0));
+    return worst(std::abs(gap - wanted), std::abs(dot(spoke, foot.tangent())));
+}
+
 /// The scan can overlook a contact where a curve doubles back, and a normal between curves that are far
-/// apart. The help parameters name it.
+/// apart; and it knows nothing of a coarse resolution. The help parameters name the contact.
 static double miss_at_help_parameters(const dimension &contact) {
+    const auto is_round = [](const geometry &end) { return end.kind == GRX_POINT || end.kind == GRX_CIRCLE; };
+    const bool has_foot =
+        contact.type == GRX_DISTANCE || contact.type == GRX_TANGENT || contact.type == GRX_COINCIDENT;
+    if (has_foot && contact.direction_kind == GRX_NOT_DIRECTED)
+        for (const auto &[curve, other] :
+             {std::pair(contact.ends[0], contact.ends[1]), std::pair(contact.ends[1], contact.ends[0])})
+            if (takes_help_parameter(*curve) && is_round(*other))
+                return miss_at_help_parameter(contact, *curve, *other);
+
     const auto is_known = [](const geometry *end) {
         return takes_help_parameter(*end) || end->kind == GRX_LINE;
     };
@@ -229,12 +247,15 @@ static double miss_at_help_parameters(const dimension &contact) {
         other.kind == GRX_LINE
             ? track_point{other.position + dot(first.point - other.position, along) * along, along, {}}
             : track_of(other).at(help_parameter(contact, other));
-    const double skew = (contact.type == GRX_NORMAL ? dot : cross)(first.tangent(), second.tangent());
+    const double sine = (contact.type == GRX_NORMAL ? dot : cross)(first.tangent(), second.tangent());
+    // Far from the origin the control points of a small curve are rounded, and its directions with them.
+    const double speed = first.first.length();
+    const double skew = std::abs(sine) - (speed > 0.0 ? rounding_of(first.point) / speed : 0.0);
     const vector2 gap = first.point - second.point;
     if (!is_distance)
-        return worst(gap.length(), std::abs(skew));
+        return worst(gap.length(), skew);
     const double slant = dot(gap, first.tangent()) / std::max(gap.length(), 1.0);
-    return worst(std::abs(gap.length() - std::abs(contact.value)), worst(std::abs(skew), std::abs(slant)));
+    return worst(std::abs(gap.length() - std::abs(contact.value)), worst(skew, std::abs(slant)));
 }
 
 double violation(const dimension &measured) {
@@ -245,16 +266,15 @@ double violation(const dimension &measured) {
     if (const double slid = fixed_help_violation(measured); slid > 1e-6)
         return slid;
     const double value = measure(measured);
-    if (!measured.has_value())
-        return std::min(value, miss_at_help_parameters(measured));
     if (measured.type == GRX_ANGLE) {
         const double missed = angle_between(value, measured.value);
         return measured.may_be_mirrored ? std::min(missed, angle_between(value, -measured.value)) : missed;
     }
-    const double missed = std::abs(value - std::abs(measured.value));
+    const double missed = measured.has_value() ? std::abs(value - std::abs(measured.value)) : value;
     if (measured.is_radius())
         return missed;
-    const double scanned = worst(missed, skew(*measured.ends[0], *measured.ends[1]));
+    const double scanned =
+        measured.has_value() ? worst(missed, skew(*measured.ends[0], *measured.ends[1])) : missed;
     const double named = miss_at_help_parameters(measured);
     return std::isfinite(named) ? std::fmin(scanned, named) : scanned;
 }

@@ -1,6 +1,7 @@
 #include "tests/support/sketch_dependences.h"
 
 #include "tests/support/sketch_equations.h"
+#include "tests/support/sketch_offsets.h"
 #include "tests/support/sketch_sets.h"
 #include "tests/support/sketch_splines.h"
 #include "tests/support/track.h"
@@ -128,7 +129,18 @@ bool hold_fixed_help(dimension &added, dimension_system &engine) {
     });
 }
 
+/// How far the tangent of an offset turns within the error of a help point on it. An offset may have shrunk
+/// to a point, and an undo gives back an earlier help point if the engine's lies within the resolution.
+static double turn_within_error(const help_point &help, const track_point &place) {
+    const double error = 4.0 * std::numeric_limits<double>::epsilon() * help.point.length() +
+                         (help.point - place.point).length();
+    const double turn = cross(place.first, place.second) / place.first.length_squared();
+    return std::abs(error * turn / (place.first.length() + distance_from_base(*help.on) * turn));
+}
+
 bool tells_its_place(const help_point &help) {
+    if (help.on->kind == GRX_OFFSET_OF_ELLIPSE)
+        return turn_within_error(help, held_place(help)) < 1e-6;
     const figure &ellipse = *help.on;
     if (ellipse.kind != GRX_ELLIPSE)
         return true;

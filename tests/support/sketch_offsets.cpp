@@ -4,14 +4,6 @@
 
 namespace sketch_solver::test {
 
-namespace {
-
-double distance_from_base(const figure &f) {
-    return f.parent ? f.offset + distance_from_base(*f.parent) : 0.0;
-}
-
-} // namespace
-
 figure offset_of(const geometry &parent, double distance) {
     figure made{base_of(parent).kind == GRX_ELLIPSE ? GRX_OFFSET_OF_ELLIPSE : GRX_OFFSET_OF_CURVE};
     made.parent = &parent;
@@ -20,6 +12,10 @@ figure offset_of(const geometry &parent, double distance) {
 }
 
 const figure &base_of(const figure &f) { return f.parent ? base_of(*f.parent) : f; }
+
+double distance_from_base(const figure &f) {
+    return f.parent ? f.offset + distance_from_base(*f.parent) : 0.0;
+}
 
 std::optional<double> gap_within_family(const figure &first, const figure &second) {
     if ((!first.parent && !second.parent) || &base_of(first) != &base_of(second))

@@ -15,6 +15,8 @@ inline bool is_offset(const figure &f) {
 figure offset_of(const geometry &parent, double distance);
 /// The curve at the bottom of an offset; any other figure itself.
 const figure &base_of(const figure &f);
+/// Signed, and zero for what is no offset.
+double distance_from_base(const figure &f);
 /// The distance between two members of one family of offsets; empty for other figures.
 std::optional<double> gap_within_family(const figure &first, const figure &second);
 track offset_track(const figure &offset);

@@ -16,8 +16,9 @@ constexpr double nearly_zero = 1e-5;
 track ellipse_track(vector2 centre, vector2 major_axis, vector2 minor_axis) {
     return {0.0, 2.0 * std::numbers::pi, true, [=](double t) {
                 const vector2 outwards = std::cos(t) * major_axis + std::sin(t) * minor_axis;
+                // However flat it is, it turns round its tips without a stop.
                 return track_point{centre + outwards, std::cos(t) * minor_axis - std::sin(t) * major_axis,
-                                   -outwards};
+                                   -outwards, false, 0.0};
             }};
 }
 
@@ -70,15 +71,16 @@ double least_between(double low, double high, const std::function<double(double)
     return low;
 }
 
-/// Newton's method with a little damping, so that it also ends on a root that is not isolated.
+/// Newton's method with a little damping, so that it also ends on a root that is not isolated. Each curve has
+/// its own: one may react to the parameter a million times as much as the other.
 std::optional<vector2> descend(const std::function<vector2(vector2)> &f, vector2 at, vector2 longest_step) {
-    constexpr double h = 1e-7;
+    constexpr double h = 1e-7, damped = 1.0 + 1e-14, smallest = 1e-200;
     for (int iteration = 0; iteration < 40 && f(at).length() > 1e-13; ++iteration) {
         const vector2 value = f(at);
         const vector2 by_s = (f(at + vector2{h, 0.0}) - f(at - vector2{h, 0.0})) / (2.0 * h);
         const vector2 by_t = (f(at + vector2{0.0, h}) - f(at - vector2{0.0, h})) / (2.0 * h);
-        const double damping = 1e-14 * (by_s.length_squared() + by_t.length_squared());
-        const double ss = by_s.length_squared() + damping, tt = by_t.length_squared() + damping;
+        const auto square = [](vector2 v) { return damped * v.length_squared() + smallest; };
+        const double ss = square(by_s), tt = square(by_t);
         const double st = dot(by_s, by_t), s = dot(by_s, value), t = dot(by_t, value);
         const vector2 step = vector2{st * t - tt * s, st * s - ss * t} / (ss * tt - st * st);
         if (!step.is_finite())

@@ -15,10 +15,12 @@ struct track_point {
     vector2 second;
     /// In the second half of its piece.
     bool is_late = false;
+    /// The share of the second derivative below which a speed is only rounding.
+    double least_speed = 1e-9;
 
     /// Also where a piece starts or ends without speed.
     vector2 tangent() const {
-        const bool has_speed = first.length_squared() > 1e-18 * second.length_squared();
+        const bool has_speed = first.length() > least_speed * second.length();
         return unit_vector(has_speed ? first : is_late ? -second : second);
     }
 };
