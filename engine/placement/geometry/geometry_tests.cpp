@@ -8,7 +8,6 @@
 #include "engine/placement/geometry/kind_freedoms.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 namespace sketch_solver {
@@ -288,12 +287,8 @@ bool pattern_step_matches(const solve_geometry &first, const solve_geometry &sec
 bool curves_are_instances(const solve_geometry &first, const solve_geometry &second,
                           const solve_geometry &pattern, int multiplier, double linear_tolerance) {
     const transform steps = motion_of_steps(pattern, multiplier);
-    const parameter_range range = second.parameter_limits();
-    return multiplier != 0 &&
-           std::ranges::all_of(std::array{0.0, 1.0 / 3.0, 2.0 / 3.0, 1.0}, [&](double share) {
-               const double t = std::lerp(range.lower, range.upper, share);
-               return (steps.apply_to_point(first.evaluate(t).point) - second.evaluate(t).point).length() <
-                      linear_tolerance;
+    return multiplier != 0 && samples_match(first, second, [&](vector2 point, vector2 image) {
+               return (steps.apply_to_point(point) - image).length() < linear_tolerance;
            });
 }
 

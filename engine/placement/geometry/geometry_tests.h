@@ -100,7 +100,7 @@ bool pattern_step_matches(const solve_geometry &first, const solve_geometry &sec
                           const solve_geometry &pattern, int multiplier,
                           double linear_tolerance = linear_resolution());
 
-/// The steps take one free-form curve onto the other, as far as four samples show.
+/// The steps take one free-form curve onto the other, as far as samples show.
 bool curves_are_instances(const solve_geometry &first, const solve_geometry &second,
                           const solve_geometry &pattern, int multiplier,
                           double linear_tolerance = linear_resolution());
