@@ -387,12 +387,14 @@ void dimension_value_access::report_help(help_end &help, hand_over occasion) {
 }
 
 void dimension_value_access::report_help_updates(hand_over occasion) {
-    // The handles keep their displacements, as shapes keep their transforms: undo needs the way back.
+    // The handles keep their displacements, as shapes keep their transforms: undo needs the way back. It
+    // starts from where the application is left, which need not be read again before the next evaluation.
     if (!(flags & ACCESS_HELP_REPORTED))
         for_each_help([&](help_end &help) {
             report_help(help, occasion);
             if (application && help.handle.is_fixed() && help.shape.kind == GRX_ELLIPSE)
                 help.left_at = application_help_point(application, help.shape);
+            help.handle.set_from_adaptor(help.handle);
         });
     flags |= ACCESS_HELP_REPORTED;
 }
