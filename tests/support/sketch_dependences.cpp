@@ -45,10 +45,11 @@ bool follows_itself(const geometry &curve) {
         for (const dimension *dependence : reached[next]->dependences) {
             if (dependence->erased || dependence->height)
                 continue;
-            if (dependence->ends[1] == &curve)
+            const geometry *followed = &followed_by(*dependence);
+            if (followed == &curve)
                 return true;
-            if (std::ranges::find(reached, dependence->ends[1]) == reached.end())
-                reached.push_back(dependence->ends[1]);
+            if (std::ranges::find(reached, followed) == reached.end())
+                reached.push_back(followed);
         }
     }
     return false;
@@ -112,7 +113,7 @@ void regenerate(geometry &curve, const dimension_system &engine) {
 }
 
 double lag_of(const dimension &dependence) {
-    if (!is_in_force(dependence) || dependence.height || follows_itself(*dependence.ends[1]))
+    if (!is_in_force(dependence) || dependence.height || follows_itself(followed_by(dependence)))
         return 0.0;
     return (dependence.ends[0]->control_points[dependence.control_point] -
             followed_place(followed_by(dependence)))
