@@ -35,6 +35,40 @@ void read_geometry(const std::vector<node_graph *> &order) {
     for_each_backwards(order, &node_graph::push_node_shapes);
 }
 
+void hand_over_solutions(const std::vector<node_graph *> &order) {
+    for_each_backwards(order, &node_graph::finish_value_access);
+    for_each_backwards(order, &node_graph::send_solution);
+}
+
+void report_statuses(const std::vector<node_graph *> &order) {
+    for_each_backwards(order, &node_graph::report_geometry_statuses);
+    for_each_backwards(order, &node_graph::report_connection_statuses);
+}
+
+/// Whether it holds as the geometry lies now. A plan that is older than the last one may have led to another
+/// side.
+bool holds_as_drawn(connector &connection) {
+    if (connection.check_satisfied())
+        return true;
+    d_node *dimension = connection.as_d_node();
+    if (!dimension)
+        return false;
+    const side_code planned = dimension->chirality();
+    dimension->record_chirality();
+    const bool holds = dimension->check_satisfied();
+    dimension->set_chirality(planned);
+    return holds;
+}
+
+/// The statuses that an undo brings back know nothing of geometry that the application has redrawn since, or
+/// derives from other geometry by now, nor of a value that keeps changing.
+void withdraw_outdated_statuses(node_graph &partition) {
+    partition.for_each_application_connection([](connector &connection) {
+        if (connection.public_status == D_SOLVED && !holds_as_drawn(connection))
+            connection.public_status = D_UNKNOWN;
+    });
+}
+
 /// False when the solution of the current partition needs a callback that the application does not have. Half
 /// a solution must not go out, and one that has not gone out must not count as solved.
 bool can_hand_over_solution(node_graph &partition) {
@@ -111,9 +145,8 @@ void dimension_system_impl::prepare_partitions(const partition_order &order, eva
 
 void dimension_system_impl::finish_partitions(const partition_order &order) {
     // All geometry has moved before the application hears of any status.
-    for (const auto pass : {&node_graph::finish_value_access, &node_graph::send_solution,
-                            &node_graph::report_geometry_statuses, &node_graph::report_connection_statuses})
-        for_each_backwards(order, pass);
+    hand_over_solutions(order);
+    report_statuses(order);
     read_geometry(order);
 }
 
@@ -313,7 +346,10 @@ void dimension_system_impl::undo_evaluation(undo_mode mode) {
 
     prepare_partitions(order, OPERATION_UNDO);
     for_each_backwards(order, [mode](node_graph &partition) { partition.undo_partition(mode); });
-    finish_partitions(order);
+    hand_over_solutions(order);
+    read_geometry(order);
+    for_each_backwards(order, withdraw_outdated_statuses);
+    report_statuses(order);
     drop_evaluation_caches();
 }
 

@@ -540,7 +540,6 @@ private:
     void animate_value() {
         const dimension &changed = random.pick(dimensions);
         while (changed.has_value() && !random.one_in(6)) {
-            undo_can_mislead = true;
             say("value " + changed.name + value_for(changed, true) + " lasting");
             say("re-evaluate unclassified " + std::string(mode));
             if (random.one_in(8))
@@ -554,7 +553,6 @@ private:
         if (random.one_in(20))
             shape.position.x = random.one_in(2) ? NAN : INFINITY;
         say("redraw " + changed.name + text_of(shape));
-        undo_can_mislead = true;
         solve_again();
     }
 
@@ -645,9 +643,7 @@ private:
 
     void undo() {
         say(random.one_in(2) ? "undo previous" : "undo initial");
-        // The statuses that come back know nothing of geometry that was redrawn, or of lasting changes.
-        if (!undo_can_mislead)
-            say("expect-held");
+        say("expect-held");
     }
 
     static constexpr std::array steps{&session_writer::change_values, &session_writer::change_values,
@@ -685,7 +681,6 @@ private:
     /// As intended, the erased ones too: naming those must be harmless.
     std::deque<geometry> geometries;
     std::deque<dimension> dimensions;
-    bool undo_can_mislead = false;
     std::vector<std::string> lines;
 };
 
