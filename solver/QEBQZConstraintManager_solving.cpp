@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <utility>
 
 using namespace sketch_solver;
@@ -150,7 +151,8 @@ bool QEBQZConstraintManager::FollowGeometry() {
             element->GetNode() && !is_procedural(as<QEBQZConstraint>(element).GetElem1()))
             synchronize(element);
     for (const QEBQZGeometryH &curve : _procedural_curves.in_order()) {
-        ComputeCurve(curve);
+        if (ComputeCurve(curve) && would_leave_constraints(*curve.Get()))
+            SetUndoRequest(curve);
         for (const QEB2DCstType limit : {QEB2DCstType::RelimitBegin, QEB2DCstType::RelimitEnd})
             if (const QEBQZElementH relimitation = QEBQZConstraintIterator::Find(curve, limit);
                 !relimitation.IsNull())
@@ -167,6 +169,7 @@ HRESULT QEBQZConstraintManager::ReadResults(result_reading reading, bool &undone
         limits_follow = FollowGeometry();
         // A curve that could not be built before the run either must not hold up the whole sketch.
         refusers = _procedural_curves.broken();
+        std::ranges::move(std::exchange(_refusers, {}), std::back_inserter(refusers));
     }
     const bool constraint_failed = reading != CHECK_GEOMETRY && HasFailedConstraint(reading);
 
@@ -175,6 +178,7 @@ HRESULT QEBQZConstraintManager::ReadResults(result_reading reading, bool &undone
         if (!std::exchange(undone, true))
             Undo();
         FollowGeometry();
+        _refusers.clear();
     }
     if (is_taken_back && reading == READ_DIAGNOSTICS)
         WithdrawDiagnostics(refusers);

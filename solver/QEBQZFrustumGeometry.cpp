@@ -5,10 +5,12 @@
 #include "model/QEBQZCircleBd.h"
 #include "model/QEBQZLineBd.h"
 #include "model/QEBQZSet.h"
+#include "model/host_view.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/QEBQZConstraintManager.h"
 #include "solver/QEBQZDependence.h"
 #include "solver/engine_nodes.h"
+#include "solver/procedural_curves.h"
 
 #include <cstring>
 
@@ -44,24 +46,6 @@ private:
 void undo_unless_taken(void *geometry, HRESULT status) {
     if (QEBQZConstraintManager *manager = QEBQZConstraintManager::Current(); manager && status != S_OK)
         manager->SetUndoRequest(element_of(geometry));
-}
-
-/// A curve is rebuilt from all its parents after the solve. If the host has erased its ties to them, or taken
-/// one out of the solver, it will not lie where the engine has satisfied its other constraints.
-bool would_leave_constraints(QEBQZGeometry &geometry) {
-    if (!geometry.IsProcedural())
-        return false;
-    int ties = 0, known_ties = 0, constraints = 0;
-    for (QEBQZConstraintIterator member{QEBQZElementH(&geometry)}; member();) {
-        const QEBQZConstraintH constraint = member.GetReference();
-        const bool is_tie =
-            constraint->IsKindOf(QEBQZDependence_Type) && constraint->GetElem1().Get() == &geometry;
-        ties += is_tie;
-        (is_tie ? known_ties : constraints) += constraint->HasNode() ? 1 : 0;
-    }
-    QEBListValQEBQZGeometryH parents;
-    geometry.GetParents(0, parents);
-    return constraints > 0 && parents.Size() > 0 && (ties == 0 || known_ties < ties);
 }
 
 vector2 chord_direction(const QEBQZCurveBd &curve) {
@@ -175,7 +159,9 @@ void QEBQZFrustumGeometry::set_minor_radius(double radius, void *ellipse) {
 int QEBQZFrustumGeometry::parametric_limits(double *upper, double *lower, void *curve) {
     const auto *element = required_element<QEBQZCurveBd>(curve);
     double low = 0.0, high = 0.0;
-    if (element && FAILED(element->GetSupport()->GetParamExtents(&low, &high)))
+    // An arc may lie on a curve with ends of its own. Those move with the solution, so they bound it no more
+    // than they bound that curve.
+    if (element && FAILED(carrier_of(*element).GetParamExtents(&low, &high)))
         low = high = 0.0;
     if (upper)
         *upper = high;

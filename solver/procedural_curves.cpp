@@ -19,6 +19,22 @@ bool is_measured(const QEBQZGeometryH &curve) {
 
 } // namespace
 
+bool would_leave_constraints(QEBQZGeometry &geometry) {
+    if (!geometry.IsProcedural())
+        return false;
+    int ties = 0, known_ties = 0, constraints = 0;
+    for (QEBQZConstraintIterator member{QEBQZElementH(&geometry)}; member();) {
+        const QEBQZConstraintH constraint = member.GetReference();
+        const bool is_tie =
+            constraint->IsKindOf(QEBQZDependence_Type) && constraint->GetElem1().Get() == &geometry;
+        ties += is_tie;
+        (is_tie ? known_ties : constraints) += constraint->HasNode() ? 1 : 0;
+    }
+    QEBListValQEBQZGeometryH parents;
+    geometry.GetParents(0, parents);
+    return constraints > 0 && parents.Size() > 0 && (ties == 0 || known_ties < ties);
+}
+
 void procedural_curves::replace(const std::vector<QEBQZGeometryH> &curves) {
     std::unordered_set<const QEBQZGeometry *> unplaced;
     for (const QEBQZGeometryH &curve : curves)

@@ -8,6 +8,10 @@
 
 namespace sketch_solver {
 
+/// A curve is built from all its parents after the solve. If the host has erased its ties to them, or taken
+/// one out of the solver, it will not lie where the engine has satisfied its other constraints.
+bool would_leave_constraints(QEBQZGeometry &geometry);
+
 /// The procedural curves that take part in the solves of one model. While the engine runs they hold trial
 /// shapes, and it does not tell them when it takes a result back; so each is computed once more from its
 /// parents as they stand, whenever it or one of them has changed.

@@ -295,6 +295,40 @@ TEST_F(solved_curves, an_arc_gives_up_a_curve_when_the_host_erases_the_new_tie_t
     EXPECT_EQ(parents.Size(), 1);
 }
 
+TEST_F(solved_curves, an_arc_is_touched_beyond_the_ends_of_its_curve_wherever_these_go) {
+    const auto bowl = make<QEBQZParabolaBd>();
+    bowl->Create({0, 0}, 1, -1, 1, {0, 1});
+    const QEBQZCartesianPointH left = point(-2, 1), right = point(2, 1);
+    limited(bowl, left, right);
+    const auto part = make<QEBQZArcBd>();
+    ASSERT_EQ(part->Create(bowl, left, right), S_OK);
+
+    const QEBQZCircleBdH round = circle(3, 3, 0.5);
+    double beyond = 3;
+    const QEBQZConstraintH contact =
+        QEBQZConstraintFactory::Create(model, part, round, {}, Tangency, nullptr, &beyond);
+    const QEBQZConstraintH width = dimension(Distance, 4, left, right);
+    for (const double value : {4, 3, 6}) {
+        change(width, value);
+        ASSERT_EQ(solve(), S_OK) << value;
+        EXPECT_LT(miss_of(contact), 1e-4) << value;
+    }
+}
+
+TEST_F(solved_curves, a_curve_without_its_ties_does_not_pass_for_touched_when_its_parents_have_moved) {
+    const QEBQZCartesianPointH start = point(0, 0), end = point(40, 0);
+    const QEBQZCurveBdH curve = conic(start, point(20, 30), end, 0.5);
+    circle_against(curve);
+    relate(Reference, end);
+    const QEBQZConstraintH width = dimension(Distance, 40, start, end);
+    ASSERT_EQ(solve(), S_OK);
+    for (const QEBQZElementH &tie : members_of(model, QEBQZDependence_Type))
+        editor().Remove(tie);
+    curve->SetProtection(PROTECTION_FIXED);
+    EXPECT_EQ(change(width, 50), S_FALSE);
+    EXPECT_TRUE(is_at(start, 0, 0));
+}
+
 TEST_F(solved_curves, every_class_is_dragged_with_what_lies_on_it) {
     for (int kind = 0; kind < number_of_bounded_species; ++kind) {
         const QEBQZCurveH curve = draw(species(kind));

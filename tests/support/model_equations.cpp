@@ -46,8 +46,10 @@ double miss_on_free_form(const QEBQZConstraintH &constraint) {
         constraint->GetHelpParam(curve, param) != S_OK)
         return 0;
     // The host may have given a parameter beyond the curve, which stands for its end.
-    if (double low = 0, high = 0;
-        !curve->GetSupport()->IsPeriodic() && curve->GetSupport()->GetParamExtents(&low, &high) == S_OK)
+    QEBQZCurveH unbounded = curve->GetSupport();
+    while (is_kind(unbounded, QEBQZCurveBd_Type))
+        unbounded = unbounded->GetSupport();
+    if (double low = 0, high = 0; !unbounded->IsPeriodic() && unbounded->GetParamExtents(&low, &high) == S_OK)
         param = std::clamp(param, low, high);
     const vector2 way = plain(curve->PointAt(param)) - other.position;
     if (other.kind == GRX_LINE)
