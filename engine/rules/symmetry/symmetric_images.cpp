@@ -68,7 +68,8 @@ bool are_drawn_alike(const image_tie &one, const image_tie &other) {
     if (first.folded_kind() != GRX_POINT || second.folded_kind() != GRX_POINT)
         return false;
     if (one.near().is_line())
-        return !lie_apart(first, second);
+        return !lie_apart(first, second) || (first.is_circle_kind() && second.is_circle_kind() &&
+                                             !are_drawn_apart(first, second, radius_of(first)));
     return !are_drawn_apart(first, second, (place_of(first) - place_of(one.near())).length());
 }
 
@@ -238,8 +239,13 @@ private:
                mirrored_directions_.contains(direction_key(line, image, axis));
     }
 
-    /// The ties may fail to tell, where the geometry at their far ends happens to lie at one place.
+    /// The ties may fail to tell, where the geometry at their far ends happens to lie at one place, or where
+    /// they touch each other.
     static bool are_drawn_mirrored(const g_node &geometry, const g_node &image, const g_node &axis) {
+        if (geometry.is_line()) {
+            const vector2 mirrored = mirror_in_line(geometry.shape->direction(), *axis.shape);
+            return std::abs(cross(mirrored, image.shape->direction())) < 0.5;
+        }
         const vector2 mirrored = mirror_point_in_line(place_of(geometry), *axis.shape);
         const double between = (place_of(image) - place_of(geometry)).length();
         return (mirrored - place_of(image)).length() < between / 2.0;
@@ -247,7 +253,7 @@ private:
 
     bool are_images(const g_node &geometry, const g_node &image, const g_node &axis,
                     const image_ties &ties) const {
-        if (!geometry.is_line() && !are_drawn_mirrored(geometry, image, axis))
+        if (!are_drawn_mirrored(geometry, image, axis))
             return false;
         if (geometry.is_line() && lines_mirror_directions(geometry, image, axis))
             return std::ranges::any_of(
