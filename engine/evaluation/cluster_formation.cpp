@@ -157,6 +157,7 @@ bool is_determined_by_count(const numeric_cluster &cluster) {
 
 struct loose_cluster {
     std::unique_ptr<numeric_cluster> cluster;
+    bool is_sound = false;
     bool is_fit = false;
 };
 
@@ -165,7 +166,7 @@ loose_cluster analyse_loose_cluster(g_node &seed) {
     cluster->gather();
     cluster->filter_members();
     if (is_determined_by_count(*cluster))
-        return {std::move(cluster), false};
+        return {std::move(cluster)};
 
     analysis_options options{.analyse_unsolved = current_options().analyse_unsolved};
     cluster = std::make_unique<numeric_cluster>(&seed, cluster_pass::quick);
@@ -177,9 +178,9 @@ loose_cluster analyse_loose_cluster(g_node &seed) {
         options.analyse_overdefined = current_options().analyse_overdefined;
         result = cluster->solve(nullptr, options);
     }
-    const bool is_fit =
-        result == analysis_result::accepted && (has_inner_freedom(*cluster) || is_held_by_repetition(seed));
-    return {std::move(cluster), is_fit};
+    const bool is_sound = result == analysis_result::accepted;
+    const bool is_fit = is_sound && (has_inner_freedom(*cluster) || is_held_by_repetition(seed));
+    return {std::move(cluster), is_sound, is_fit};
 }
 
 } // namespace
@@ -213,15 +214,19 @@ bool make_clusters_on_frame(node_graph &graph) {
     return !accepted.empty();
 }
 
-bool make_loose_cluster(node_graph &graph, g_node &seed, std::unordered_set<const g_node *> &refused) {
-    if (!current_options().solve_non_algebraic || !can_seed_cluster(seed) || refused.contains(&seed))
+bool make_loose_cluster(node_graph &graph, g_node &seed, refused_members &refused) {
+    const bool is_refused =
+        refused.of_any.contains(&seed) && !(refused.of_sound.contains(&seed) && is_held_by_repetition(seed));
+    if (!current_options().solve_non_algebraic || !can_seed_cluster(seed) || is_refused)
         return false;
     loose_cluster found = analyse_loose_cluster(seed);
     // Sets that only a closed form could bring to their anchors have to take these back first.
     ptr_stack<set_node> rejoined;
     if (!found.is_fit) {
         for (const member_record &record : found.cluster->members) {
-            refused.insert(record.node);
+            refused.of_any.insert(record.node);
+            if (found.is_sound)
+                refused.of_sound.insert(record.node);
             if (set_node *set = as_set(record.node); set && set->take_back_displaced_anchors())
                 rejoined.push(set);
         }

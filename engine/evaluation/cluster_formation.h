@@ -13,10 +13,17 @@ enum class cluster_pass;
 /// be solved is set aside on `unresolvable_list` with statuses that say why.
 bool make_numeric_clusters(node_graph &graph, cluster_pass pass, bool analyse);
 
+/// The members of the clusters that `make_loose_cluster` has refused.
+struct refused_members {
+    std::unordered_set<const g_node *> of_any;
+    /// Their cluster is sound and only has no freedom. It still serves a seed whose links repeat each other.
+    std::unordered_set<const g_node *> of_sound;
+};
+
 /// Adds all that is left of the network around `seed` to the plan as one cluster, if that is sound and has a
 /// freedom to give way with. Otherwise its members join `refused`, and are not tried as seeds again. Answers
 /// whether the graph has changed.
-bool make_loose_cluster(node_graph &graph, g_node &seed, std::unordered_set<const g_node *> &refused);
+bool make_loose_cluster(node_graph &graph, g_node &seed, refused_members &refused);
 
 /// For a large sketch in which many figures without a closed form hang on geometry that has one: makes each a
 /// cluster of its own, to be solved after that geometry. Answers whether any has joined the plan.

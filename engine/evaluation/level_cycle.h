@@ -1,11 +1,11 @@
 #pragma once
 
 #include "engine/base/ptr_stack.h"
+#include "engine/evaluation/cluster_formation.h"
 #include "engine/evaluation/level_order.h"
 #include "engine/graph/node.h"
 
 #include <limits>
-#include <unordered_set>
 
 namespace sketch_solver {
 
@@ -55,8 +55,7 @@ private:
     /// The nodes of the graph's `level_1_list`. An entry whose node has left that list is skipped when it
     /// comes out.
     level_heap heap_;
-    /// The nodes that have been members of a cluster which `make_loose_cluster` refused.
-    std::unordered_set<const g_node *> not_loose_;
+    refused_members not_loose_;
 
     // Noted as nodes are filed as unresolved, so that no round has to search that list for them.
     ptr_stack<set_node> waiting_sets_;
