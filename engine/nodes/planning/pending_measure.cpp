@@ -17,6 +17,7 @@
 #include "engine/placement/geometry/geometry_moves.h"
 
 #include <algorithm>
+#include <vector>
 
 namespace sketch_solver {
 namespace {
@@ -105,20 +106,22 @@ bool share_one_value(const d_node &first, const d_node &second) {
            first.value_node() == second.value_node();
 }
 
-/// What is equally far from two points that lie close together swings far, too.
-double measure_between_points(g_node &geometry) {
+/// What is equally far from two places that lie close together swings far, too.
+double measure_between_places(g_node &geometry) {
     constexpr int most_links = 4;
     const link_stack links = involved_links(geometry);
+    const vector2 place = geometry.shape->position();
+    const auto way_to = [place](const link_end &link) {
+        return closest_point(place, *link.far_node()->shape).value_or(place) - place;
+    };
     double least = always_placeable;
     for (int one = 0; one < links.size() && links.size() <= most_links; ++one)
         for (int other = 0; other < one; ++other) {
-            const g_node &first = *links.get(one)->far_node(), &second = *links.get(other)->far_node();
-            if (!share_one_value(*links.get(one)->dimension(), *links.get(other)->dimension()) ||
-                !first.is_point() || !second.is_point())
+            const link_end &first = *links.get(one), &second = *links.get(other);
+            if (!share_one_value(*first.dimension(), *second.dimension()))
                 continue;
-            const vector2 place = first.shape->position();
-            const double reach = (geometry.shape->position() - place).length();
-            const double steady_reach = harmless_leverage * (second.shape->position() - place).length();
+            const double reach = way_to(first).length();
+            const double steady_reach = harmless_leverage * (way_to(first) - way_to(second)).length();
             if (reach > steady_reach)
                 least = std::min(least, steady_reach / reach);
         }
@@ -131,7 +134,36 @@ double condition_of(local_cluster &&cluster) {
     return cluster.solve(&ratio, false) == analysis_result::accepted ? ratio : not_held;
 }
 
-/// Whether the circle passes through the corner of two lines that it touches, and so must shrink to a point.
+/// From the centre of the circle to where it touches the line or circle.
+vector2 way_to_contact(const solve_geometry &circle, const solve_geometry &touched) {
+    const vector2 centre = circle.position();
+    if (touched.kind != GRX_CIRCLE)
+        return unit_vector(closest_point(centre, touched).value_or(centre) - centre);
+    const vector2 between = touched.position() - centre;
+    const bool lies_inside =
+        touched.circle_radius() > circle.circle_radius() && between.length() < touched.circle_radius();
+    return unit_vector(lies_inside ? -between : between);
+}
+
+/// Two curves that a circle touches at one place let it take any size there, and none but 0 if they cross.
+bool touches_twice_at_one_place(const link_stack &links) {
+    constexpr double least_turn = 1.0 / 16.0;
+    std::vector<vector2> contacts;
+    for (const link_end *end : links) {
+        const g_node &circle = *end->owner_node();
+        if (!has_type(*end, GRX_TANGENT) || !circle.is_free_circle())
+            continue;
+        const vector2 contact = way_to_contact(*circle.shape, *end->far_node()->shape);
+        if (std::ranges::any_of(contacts,
+                                [&](vector2 known) { return (known - contact).length() < least_turn; }))
+            return true;
+        contacts.push_back(contact);
+    }
+    return false;
+}
+
+/// Whether the circle passes through the corner of two lines or circles that it touches, and so must shrink
+/// to a point.
 bool is_fillet_corner(g_node &circle) {
     link_stack tangents;
     collect_links_of_type(circle, GRX_TANGENT, tangents);
@@ -144,7 +176,8 @@ bool is_fillet_corner(g_node &circle) {
     return std::ranges::any_of(points_on_circle, [&](const link_end *on_circle) {
         g_node &point = *on_circle->far_node();
         const auto passes_through_point = [&](const link_end *tangent) {
-            return tangent->far_node()->is_line() && find_coincident_link(point, *tangent->far_node());
+            const g_node &touched = *tangent->far_node();
+            return (touched.is_line() || touched.is_circle_kind()) && find_coincident_link(point, touched);
         };
         return point.is_point() && !is_crowded(point) &&
                std::ranges::count_if(tangents, passes_through_point) >= 2;
@@ -255,6 +288,8 @@ double link_measure(g_node &geometry) {
         if (!has_type(*end, GRX_EQUAL_RADIUS) && !has_type(*end, GRX_PARAMETER_LINK))
             links.push(end);
 
+    if (touches_twice_at_one_place(links))
+        return not_held;
     const bool is_ellipse = geometry.kind() == GRX_ELLIPSE;
     switch (links.size()) {
     case 0:
@@ -323,9 +358,9 @@ double local_measure_of(g_node &geometry) {
     case LOCAL_LINE_CLUSTER:
     case LOCAL_CLUSTER:
         // The measure was found when its readiness was judged.
-        return std::min(geometry.measure, measure_between_points(geometry));
+        return std::min(geometry.measure, measure_between_places(geometry));
     default:
-        return std::min(link_measure(geometry), measure_between_points(geometry));
+        return std::min(link_measure(geometry), measure_between_places(geometry));
     }
 }
 
