@@ -3,6 +3,7 @@
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/rules/connections/connection_contacts.h"
 #include "engine/rules/connections/figure.h"
+#include "engine/rules/connections/figure_searches.h"
 #include "engine/rules/tangency/tangency_rules.h"
 
 #include <numbers>
@@ -58,7 +59,9 @@ bool parallel_common_tangents(graph_contents &graph, g_node &circle, const neigh
                 continue;
             for (const auto [other, touches_other] : few_tangent_circles(second)) {
                 figure f{&parallel_touch, &second_touch};
-                if (second.same_direction_label(parallel) || !lie_apart(circle, other) ||
+                // About one centre a common tangent may have any direction.
+                if (second.same_direction_label(parallel) ||
+                    !are_drawn_apart(circle, other, radius_of(circle)) ||
                     touches_other.dimension()->is_out_of_play() || !f.tangency(&other, &parallel) ||
                     !f.through_centre(&centres, &circle) || !f.through_centre(&centres, &other) ||
                     !f.stands() ||
