@@ -175,7 +175,8 @@ loose_cluster analyse_loose_cluster(g_node &seed) {
     constexpr std::size_t most_members_to_analyse = 60;
     if (result != analysis_result::accepted && cluster->members.size() <= most_members_to_analyse) {
         cluster = std::make_unique<numeric_cluster>(&seed, cluster_pass::thorough);
-        options.analyse_overdefined = current_options().analyse_overdefined;
+        // Without leave to find some of it over-defined, constraints that are implied would not be looked at.
+        options.analyse_overdefined = options.allow_partial = current_options().analyse_overdefined;
         result = cluster->solve(nullptr, options);
     }
     const bool is_sound = result == analysis_result::accepted;
