@@ -5,6 +5,7 @@
 #include "engine/nodes/g_node/group_links.h"
 #include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
+#include "engine/placement/cases/pair_measures.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_tests.h"
 
@@ -30,7 +31,11 @@ g_node &make_bisector(const g_node &first, const g_node &second, const g_node &m
     const auto foot_on = [place](const g_node &end) {
         return closest_point(place, *end.shape).value_or(place);
     };
-    const vector2 heading = unit_vector(foot_on(first) - foot_on(second)).perpendicular();
+    const vector2 between = foot_on(first) - foot_on(second);
+    // From the crossing of two lines no way leads to either, and their own bisector has to do.
+    const vector2 heading = first.is_line() && between.length() < linear_resolution()
+                                ? bisector_axis(*first.shape, *second.shape, false).direction
+                                : unit_vector(between).perpendicular();
 
     g_node &line = *new g_node(std::make_unique<solve_line>(place, heading), graph.unknown_list);
     line.reset_solution();
