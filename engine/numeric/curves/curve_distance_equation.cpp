@@ -57,6 +57,18 @@ std::optional<double> fixed_parameter_of(const g_node &point, const g_node &curv
     return std::nullopt;
 }
 
+/// The control point that a spline passes through at the foot, or else a point that is held there.
+const g_node *carried_point_at(const curve_parameter &foot) {
+    if (const spline_g_node *spline = const_cast<g_node &>(*foot.curve).as_spline())
+        if (const g_node *passed = spline->control_point_at(foot.value))
+            return passed;
+    d_node *coincidence = nullptr;
+    const g_node *point = coincident_point_at_parameter(*foot.curve, foot.value, &coincidence);
+    const p_node *parameter = point ? find_p_node(*foot.curve, *coincidence) : nullptr;
+    const bool is_held = parameter && parameter->is_fixed() && coincidence->state != PRUNED;
+    return is_held ? point : nullptr;
+}
+
 } // namespace
 
 bool curve_distance_equation::serves(const d_node &dimension) {
@@ -76,7 +88,7 @@ curve_distance_equation::curve_distance_equation(int row, d_node &dimension, equ
     }
     if (connection.type != GRX_TANGENT || !feet[0] || !feet[1])
         return;
-    if (meet_at_control_point()) {
+    if (meet_at_carried_point()) {
         shared_contact = true;
         for (std::optional<curve_parameter> &foot : feet)
             foot->fixed = !foot->pinned;
@@ -130,13 +142,14 @@ bool curve_distance_equation::meet_at_held_ends() const {
     return first && second && (first == second || first->same_set(*second));
 }
 
-/// Two splines that are drawn touching at a control point which both pass through.
-bool curve_distance_equation::meet_at_control_point() const {
-    const auto passed = [](const curve_parameter &foot) {
-        const spline_g_node *spline = const_cast<g_node &>(*foot.curve).as_spline();
-        return spline ? spline->control_point_at(foot.value) : nullptr;
-    };
-    const g_node *first = passed(*feet[0]), *second = passed(*feet[1]);
+/// Two curves that are drawn touching at a point which both carry there. Where the contact is held on one of
+/// them, the point says where it is on the other.
+bool curve_distance_equation::meet_at_carried_point() {
+    for (const int end : {0, 1})
+        if (curve_parameter &other = *feet[1 - end]; feet[end]->pinned && !other.pinned)
+            if (const g_node *point = carried_point_at(*feet[end]))
+                other.value = fixed_parameter_of(*point, *other.curve).value_or(other.value);
+    const g_node *first = carried_point_at(*feet[0]), *second = carried_point_at(*feet[1]);
     return first && second && (first == second || first->same_set(*second));
 }
 

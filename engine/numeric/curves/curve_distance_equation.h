@@ -54,7 +54,7 @@ private:
     curve_parameter make_end_parameter(const g_node &curve, const g_node &other) const;
     bool find_shared_contact() const;
     bool meet_at_held_ends() const;
-    bool meet_at_control_point() const;
+    bool meet_at_carried_point();
     /// The end whose foot a row is about; none for the distance.
     std::optional<int> end_of_foot_row(int row) const;
     bool compares_tangents(int end) const;

@@ -56,7 +56,9 @@ public:
                 continue;
             }
             for (const auto [far, incidence] : neighbours(other, GRX_COINCIDENT))
-                if (const p_node *beside = find_beside(*parameter, far))
+                if (const p_node *beside = find_beside(*parameter, far);
+                    beside && !holds_more_than(*incidence.dimension(), *parameter) &&
+                    !holds_more_than(*incidence.dimension(), *beside))
                     prune_with_duplicates(*incidence.dimension(),
                                           {&parameter->dimension, &beside->dimension});
             prune_incidence_of_control_point(*parameter);

@@ -10,7 +10,7 @@
 namespace sketch_solver::test {
 namespace {
 
-void expect_to_pass(const char *statements) {
+void expect_to_pass(const std::string &statements) {
     std::istringstream text(statements);
     const std::optional<sketch_failure> failure = sketch_runner(text).run_and_close();
     EXPECT_FALSE(failure) << "line " << failure->line << ": " << failure->reason;
@@ -153,6 +153,28 @@ TEST(degenerate_figures, halfway_between_parallels_and_between_points_on_them) {
         expect-solved
         expect M 1 0
     )");
+}
+
+// A point is held at the ends of both curves, so they touch there, whether or not the tangency is held too.
+TEST(degenerate_figures, curves_touch_where_a_point_joins_them) {
+    for (const char *held : {"help t S 0\nhelp t C 0", "help t S 0 fixed\nhelp t C 0",
+                             "help t S 0\nhelp t C 0 fixed", "help t S 0 fixed\nhelp t C 0 fixed"})
+        expect_to_pass(std::string(R"(
+            bezier S 0 0 2 3 6 4 8 0 fixed
+            bezier C 0 0.1 -2 -3.1 -6 -3 -8 0
+            set of-C C
+            point P 0.1 0
+            on-S: coincident P S
+            help on-S S 0 fixed
+            on-C: coincident P C
+            help on-C C 0 fixed
+            t: tangent C S
+        )") + held + R"(
+            evaluate
+            expect-solved
+            expect P 0 0
+            expect-status C 10
+        )");
 }
 
 } // namespace
