@@ -4,6 +4,7 @@
 #include "engine/graph/graph_contents.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/patterns/pattern_node.h"
+#include "engine/placement/geometry/geometry_tests.h"
 
 #include <algorithm>
 #include <cassert>
@@ -25,6 +26,17 @@ int patterned_d_node::stated_multiplier() const {
     const int answered = frustum::pattern_multiplier(access->application, end_node_1->application_geometry(),
                                                      end_node_2->application_geometry());
     return answered == std::numeric_limits<int>::min() ? 0 : answered;
+}
+
+bool patterned_d_node::holds_by_known_step() const {
+    const pattern_node &pattern = *third_geometry()->as_pattern();
+    const solve_geometry &defining = *pattern.defining_node->shape;
+    linear_pattern_geometry row(nullptr, defining.direction());
+    circular_pattern_geometry ring(nullptr, defining.position());
+    pattern_geometry &known =
+        pattern.kind() == GRX_LINEAR_PATTERN ? static_cast<pattern_geometry &>(row) : ring;
+    known.set_raw_step(pattern.known_step());
+    return pattern_instance_matches(*end_node_1->shape, *end_node_2->shape, known, stated_multiplier());
 }
 
 void patterned_d_node::prepare() {

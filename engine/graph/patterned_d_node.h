@@ -27,6 +27,9 @@ public:
     int multiplier() const { return multiplier_; }
     /// As the application answers now; 0 for the one number that has no negative.
     int stated_multiplier() const;
+    /// Whether it holds for the application, whose instances may follow each other by another step than the
+    /// plan has found: after an undo, by the one before.
+    bool holds_by_known_step() const;
 
     /// Makes the hub, and for round geometry the connections that keep the radii equal.
     void prepare() override;

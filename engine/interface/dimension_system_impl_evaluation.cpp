@@ -3,6 +3,7 @@
 #include "engine/evaluation/node_graph.h"
 #include "engine/evaluation/partitioning.h"
 #include "engine/graph/d_node.h"
+#include "engine/graph/patterned_d_node.h"
 #include "engine/graph/visit_mark.h"
 #include "engine/interface/dimension_system_impl.h"
 #include "engine/nodes/g_node/g_node.h"
@@ -45,12 +46,13 @@ void report_statuses(const std::vector<node_graph *> &order) {
     for_each_backwards(order, &node_graph::report_connection_statuses);
 }
 
-/// Whether it holds as the geometry lies now. A plan that is older than the last one may have led to another
-/// side.
+/// Whether it holds as the geometry lies now, which an older plan may have led to another side.
 bool holds_as_drawn(connector &connection) {
+    d_node *dimension = connection.as_d_node();
+    if (dimension && dimension->type == GRX_PATTERNED)
+        return static_cast<patterned_d_node *>(dimension)->holds_by_known_step();
     if (connection.check_satisfied())
         return true;
-    d_node *dimension = connection.as_d_node();
     if (!dimension)
         return false;
     const side_code planned = dimension->chirality();
