@@ -53,7 +53,7 @@ double departure_from_set(const geometry &member) {
     if (member.erased || !member.set || member.set->erased)
         return 0.0;
     const double rounding = member.set->rounding + member.rounding;
-    return std::max(difference(member, placed_in(*member.set, member.in_set)) - rounding, 0.0);
+    return std::max(difference(member, place_with_set(member, *member.set)) - rounding, 0.0);
 }
 
 geometry &sketch::add_set(geometry_type_code kind, const std::vector<geometry *> &members, std::string name) {
