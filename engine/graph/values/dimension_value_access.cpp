@@ -107,6 +107,8 @@ void dimension_value_access::init_flags() {
     for_each_help([](help_end &help) {
         help.handle.reset_displacements();
         help.saved_moved = help.older_moved = help.moved;
+        if (help.earlier_points)
+            help.earlier_points->begin_plan();
     });
 
     offset_side = 0;

@@ -23,6 +23,12 @@ bool is_flat_in_force(const spline_condition &condition) {
     return condition.is_flat() && condition.part && condition.part->state != PRUNED;
 }
 
+bool are_same_points(const std::vector<vector2> &some, const std::vector<vector2> &others, double tolerance) {
+    return std::ranges::equal(some, others, [tolerance](vector2 one, vector2 other) {
+        return (one - other).length() <= tolerance;
+    });
+}
+
 } // namespace
 
 spline_g_node::spline_g_node(void *application, spline_definition defined, node_list &owner)
@@ -103,6 +109,8 @@ void spline_g_node::reset_solution() {
     for (spline_condition &condition : definition_.conditions)
         condition.saved_d_status = condition.reported_d_status = std::exchange(condition.d_status, D_UNKNOWN);
     g_node::reset_solution();
+    if (earlier_points_)
+        earlier_points_->begin_plan();
 
     // The dimensions are about to record their sides, and the application may have moved control points.
     restore_shape();
@@ -210,20 +218,19 @@ void spline_g_node::hand_over_shape(hand_over occasion) {
 
     // The engine's own points know the way back only as far as their plan reaches.
     const std::vector<g_node *> &nodes = control_point_nodes();
-    for (int i = 0; earlier && i < std::ssize(nodes); ++i) {
-        if (!follows_)
-            shape->set_control_point(i, (*earlier)[i]);
-        else if (!definition_.control_nodes[i] && joined_[i] == i)
+    for (int i = 0; follows_ && earlier && i < std::ssize(nodes); ++i)
+        if (!definition_.control_nodes[i] && joined_[i] == i)
             nodes[i]->shape->translate_current((*earlier)[i] - nodes[i]->shape->point());
-    }
-    if (follows_ || !earlier)
-        refresh_after_solve();
+    refresh_after_solve();
+    // The way of a set may lead past the last shape, to the solution before it.
+    if (!follows_ && earlier &&
+        (!grows_with_set(*this) ||
+         are_same_points(*earlier, spline_shape().curve().points, linear_resolution())))
+        for (int i = 0; i < std::ssize(nodes); ++i)
+            shape->set_control_point(i, (*earlier)[i]);
 
     const std::vector<vector2> &solved = spline_shape().curve().points;
-    const auto is_same = [](vector2 one, vector2 other) {
-        return (one - other).length() <= zero_tolerance();
-    };
-    if (std::ranges::equal(known, solved, is_same))
+    if (are_same_points(known, solved, zero_tolerance()))
         return;
     known = solved;
     push_shape_to_copies();

@@ -357,6 +357,8 @@ void g_node::reset_solution() {
         shape->free_saved_transforms();
         shape->reset_evaluation_cache();
     }
+    if (earlier_places)
+        earlier_places->begin_plan();
 
     // The last result becomes what the application knows.
     saved_status = reported_status = status;
