@@ -86,7 +86,9 @@ bool hub_node::release_directions() { return release(HUB_DIRECTIONS, 1); }
 
 bool hub_node::release_positions() {
     const g_node &first = *end_1_geometry();
-    return !first.is_basic_kind() || release(HUB_POSITIONS, first.kind() == GRX_ELLIPSE ? 2 : 1);
+    if (!first.is_basic_kind() && !first.is_circle_kind())
+        return true;
+    return release(HUB_POSITIONS, first.kind() == GRX_ELLIPSE ? 2 : 1);
 }
 
 bool hub_node::release_by_kind() {
