@@ -41,6 +41,8 @@ public:
     /// Gives the set `selected` as its selected transform, and lets all that have joined follow, but for
     /// fixed ones.
     void place_with_anchors(const transform &selected);
+    /// Takes back by how little an iteration has moved the set off its fixed member.
+    void settle_on_fixed_member();
     /// Makes `target` the current transform of the set and its members.
     void place_at(const transform &target);
 

@@ -3,6 +3,7 @@
 
 #include "engine/base/cyclic_counter.h"
 #include "engine/graph/d_node.h"
+#include "engine/nodes/auxiliary/proxy_nodes.h"
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/sets/set_node.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
@@ -69,6 +70,19 @@ void set_node::place_with_anchors(const transform &selected) {
     for (g_node *anchor : joined())
         if (anchor->containing_set() != this && is_carried(*anchor))
             anchor->store_current_transform(target);
+}
+
+void set_node::settle_on_fixed_member() {
+    for (g_node *member : members.members<g_node>()) {
+        const rigid_proxy_node *proxy = member->as_rigid_proxy();
+        if (!proxy)
+            continue;
+        transform motion;
+        move_set_to_identical(motion, *proxy->shape, *proxy->subject.shape, nullptr, nullptr, true);
+        if (!motion.is_identity())
+            transform_by_current(motion);
+        return;
+    }
 }
 
 void set_node::reset_current_transform(bool to_raw_values) {

@@ -2,6 +2,7 @@
 #include "engine/curves/curve_handle.h"
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/sets/set_node.h"
 #include "engine/numeric/cluster/anchoring.h"
 #include "engine/numeric/cluster/cluster_builder.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
@@ -267,6 +268,10 @@ iteration_result numeric_cluster::iterate(iteration_options options) {
     });
     iteration_attempts attempts(*this, options, has_feet_at_ends);
     const iteration_result result = attempts.run();
+    if (has_converged(result))
+        for (const member_record &record : members)
+            if (set_node *set = as_set(record.node))
+                set->settle_on_fixed_member();
     for (g_node *curve : dependent_curves)
         reload_curve_help(*curve->source_node(), this);
     trim_storage();
