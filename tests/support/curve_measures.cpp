@@ -89,6 +89,12 @@ track turn_about(vector2 point) {
             }};
 }
 
+/// It has every direction there, and so thousands of feet.
+bool has_shrunk_to_a_point(const figure &curve) {
+    return !curve.control_points.empty() &&
+           std::ranges::all_of(curve.control_points, [&curve](vector2 at) { return at == curve.position; });
+}
+
 /// A search for right angles loses its way where one of the curves is straight or has an inflection.
 bool cross_at_a_right_angle(const track &a, const track &b) {
     const auto crossings =
@@ -111,6 +117,13 @@ std::vector<double> normals_to_curve(vector2 point, const figure &curve) {
 }
 
 std::vector<double> common_normals(const figure &first, const figure &second) {
+    if (has_shrunk_to_a_point(first) && has_shrunk_to_a_point(second))
+        return {(first.position - second.position).length()};
+    if (has_shrunk_to_a_point(first))
+        return normals_to_curve(first.position, second);
+    if (has_shrunk_to_a_point(second))
+        return normals_to_curve(second.position, first);
+
     const track a = track_of(first), b = track_of(second);
     const double lever = lever_of(a, b);
     std::vector<double> lengths;
