@@ -105,12 +105,29 @@ bool any_pair_determines(const image_ties &ties, const g_node &axis, int freedom
     return false;
 }
 
+/// Whether two ties to parallel or concentric geometries tell how large the circle is: it is held between
+/// them, or one holds its centre. Otherwise the two repeat each other.
+bool tell_radius(const image_tie &one, const image_tie &other) {
+    if (one.near().is_circle_kind() != other.near().is_circle_kind())
+        return true;
+    if (one.far().is_line()) {
+        const vector2 centre = place_of(one.near());
+        return dot(project_point_on_line(centre, *one.far().shape) - centre,
+                   project_point_on_line(centre, *other.far().shape) - centre) < 0.0;
+    }
+    const auto lies_inside = [](const image_tie &tie) {
+        return tie.far().is_circle_kind() && way_of_touching(tie.near(), tie.far()) == TOUCHES_INSIDE;
+    };
+    return lies_inside(one) != lies_inside(other);
+}
+
 bool any_triple_determines(const image_ties &ties, const g_node &axis) {
     for (const image_tie *a = ties.begin(); a != ties.end(); ++a)
         for (const image_tie *b = ties.begin(); b != a; ++b)
             for (const image_tie *c = ties.begin(); c != b; ++c) {
                 const auto is_plain = [](const image_tie *one, const image_tie *other) {
-                    return one->type() != GRX_CONCENTRIC && !one->far().same_set(other->far());
+                    return one->type() != GRX_CONCENTRIC && !one->far().same_set(other->far()) &&
+                           (!relation_of_fars(*one, *other).are_alike || tell_radius(*one, *other));
                 };
                 if (is_plain(a, b) && is_plain(b, c) && is_plain(c, a) &&
                     mirrored_triple_consistent(a->keys(), b->keys(), c->keys(), *axis.shape,
@@ -126,23 +143,13 @@ bool gap_gives_radius(const image_tie &at_rim, const image_tie &other, const g_n
     g_node &first = at_rim.far(), &second = other.far();
     if (!at_rim.near().is_circle_kind() || at_rim.type() == GRX_CONCENTRIC ||
         other.type() == GRX_CONCENTRIC || other.type() == GRX_DISTANCE || first.same_set(second) ||
-        !first.same_class_for_kind(second) || (first.is_point() && second.is_point()))
+        !first.same_class_for_kind(second) || (first.is_point() && second.is_point()) ||
+        !tell_radius(at_rim, other))
         return false;
-    if (!first.is_line()) {
-        // The circle has to lie between the two: around or beside the inner one, and inside the outer one.
-        const auto lies_inside = [&circle = at_rim.near()](const g_node &far) {
-            return far.is_circle_kind() && radius_of(far) > radius_of(circle) &&
-                   contact_beyond_centres(*circle.shape, *far.shape);
-        };
-        return circles_touch_alike(at_rim.keys()) && circles_touch_alike(other.keys()) &&
-               lies_inside(first) != lies_inside(second);
-    }
-    if (!near_sides_mirrored(at_rim.keys(), *axis.shape))
-        return false;
-    const vector2 centre = at_rim.near().shape->position();
-    return other.near().is_point() || (near_sides_mirrored(other.keys(), *axis.shape) &&
-                                       dot(project_point_on_line(centre, *first.shape) - centre,
-                                           project_point_on_line(centre, *second.shape) - centre) < 0.0);
+    if (!first.is_line())
+        return circles_touch_alike(at_rim.keys()) && circles_touch_alike(other.keys());
+    return near_sides_mirrored(at_rim.keys(), *axis.shape) &&
+           (other.near().is_point() || near_sides_mirrored(other.keys(), *axis.shape));
 }
 
 class image_search {

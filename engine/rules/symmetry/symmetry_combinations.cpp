@@ -31,6 +31,14 @@ bool has_two_members(const mirror_map &mirrors, const symmetry &pair) {
            (pair.first.is_line() || lie_apart(pair.first, pair.second));
 }
 
+/// Across the axis a line is its own image.
+bool are_one_line(const symmetry &pair) {
+    constexpr double least_cosine = 1.0 / 16.0;
+    return pair.first.is_line() && (pair.first.opposite_direction_label(pair.axis) ||
+                                    std::abs(dot(pair.first.shape->line_direction(),
+                                                 pair.axis.shape->line_direction())) < least_cosine);
+}
+
 // ---- Two axes for one pair ----
 
 bool angles_lead_to(g_node &line, const g_node &target) {
@@ -60,7 +68,8 @@ bool relate_axes(mirror_map &mirrors, const symmetry &pair, g_node &other_axis) 
     if (mirrors.is_or_was_own_image(first, axis) || mirrors.is_or_was_own_image(first, other_axis))
         return false;
     if (axis.same_direction_label(other_axis))
-        return mirrors.relate(axis, GRX_IDENTICAL, other_axis);
+        return are_one_line(pair) ? mirrors.relate(first, GRX_PERPENDICULAR, axis)
+                                  : mirrors.relate(axis, GRX_IDENTICAL, other_axis);
     // Two lines have two bisectors.
     if (first.is_line())
         return are_nearer_perpendicular(axis, other_axis) &&
@@ -130,15 +139,8 @@ private:
                });
     }
 
-    /// Across the axis a line is its own image, and what touches it twice may lie anywhere.
-    static bool are_one_line(const symmetry &pair) {
-        constexpr double least_cosine = 1.0 / 16.0;
-        return pair.first.is_line() && (pair.first.opposite_direction_label(pair.axis) ||
-                                        std::abs(dot(pair.first.shape->line_direction(),
-                                                     pair.axis.shape->line_direction())) < least_cosine);
-    }
-
     bool relate(const symmetry &pair, g_node &tied, const mirrored_keys &ties) {
+        // What touches one line twice may lie anywhere.
         if (are_one_line(pair))
             return false;
         const bool is_admissible =

@@ -43,7 +43,8 @@ public:
 
     triangle_match match_symmetry_triangle(g_node &a, g_node &b, g_node &c, unsigned cases = ALL_CASES) {
         const line_triple triple{&a, &b, &c};
-        if (a.same_direction_label(b) || a.same_direction_label(c) || b.same_direction_label(c) ||
+        // Parallels meet nowhere, and the position part of their symmetry says how far apart they are.
+        if (!lines_cross(a, b) || !lines_cross(a, c) || !lines_cross(b, c) ||
             triangle_list_.size() >= most_triangles || triangle_list_.contains(triple))
             return {};
         triangle_list_.push_back(triple);

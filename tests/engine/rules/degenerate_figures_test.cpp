@@ -139,6 +139,29 @@ TEST(degenerate_figures, contacts_that_only_touch) {
     )");
 }
 
+TEST(degenerate_figures, middle_lines_of_three_points_in_a_row) {
+    expect_to_pass(R"(
+        # They are parallel and meet nowhere, so that the middle one halves the others is no repetition.
+        line n 6.01 0 0.003 1
+        point C 8.01 0.01
+        point B 4.02 0.03
+        line l 1.98 0 -0.004 1
+        line m 4 0 0 1 fixed
+        point A 0.01 -0.01
+        point O 0 0 fixed
+        coincident A O
+        symmetric B A l
+        symmetric C A m
+        symmetric n l m
+        point D 4.03 0.01
+        coincident B D
+        symmetric D C n
+        evaluate
+        expect-solved
+        expect C 8 0
+    )");
+}
+
 // The point keeps one freedom and is halfway between two sides, and between two corners on them.
 TEST(degenerate_figures, halfway_between_parallels_and_between_points_on_them) {
     expect_to_pass(R"(
