@@ -119,8 +119,7 @@ bool points_consistent(const mirrored_keys &a, const mirrored_keys &b, const sol
 
 bool lines_consistent(const mirrored_keys &a, const mirrored_keys &b, const solve_geometry &axis,
                       far_relation fars) {
-    if (is_line_shape(b.far()))
-        return !is_line_shape(a.far()) && swapped_sides_mirrored(a, axis);
+    // No connection that is carried over to images ties two lines.
     return nearest_point_sides_mirrored(a, b, axis, fars) && nearest_point_sides_mirrored(b, a, axis, fars);
 }
 
@@ -195,8 +194,6 @@ bool pair_inside_circle_alike(const mirrored_keys &ties, const solve_geometry &t
 }
 
 bool pairs_inside_alike(const mirrored_keys &one, const mirrored_keys &other) {
-    if (!is_circular_kind(one.near()) && one.near().kind != GRX_ELLIPSE)
-        return false;
     if (is_point_shape(one.far()) || is_point_shape(other.far()))
         return true;
     const auto lies_inside = [&](const pair_move &key) {
