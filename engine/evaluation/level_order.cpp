@@ -22,6 +22,15 @@ precedence lower_first(int first, int second) {
 /// Links that cross at a smaller sine than this may miss each other, or meet far away, after a slight change.
 constexpr double least_firm_hold = 0.25;
 
+/// A drag starts from a solution, and has its own way of giving in. But where links that nearly repeat each
+/// other are made to part, they only cross far away.
+bool is_held_loosely(const g_node &geometry, double measure) {
+    constexpr double least_hold_in_drag = 0.01;
+    return geometry.top_owner()->is_dragging()
+               ? measure < least_hold_in_drag && geometry.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE)
+               : measure < least_firm_hold;
+}
+
 precedence compare_min_move(const level_entry &first, const level_entry &second) {
     // However near the cause it is, such a node is no way to move little.
     if (first.is_loosely_held != second.is_loosely_held)
@@ -62,11 +71,8 @@ precedence compare_sort_values(const level_entry &first, const level_entry &seco
 level_entry::level_entry(g_node &waiting, solve_mode mode)
     : geometry(&waiting), is_distance(mode == GRX_MINIMUM_MOVE_SOLVE && waiting.drag_level != NO_DRAG_LEVEL),
       priority(waiting.drag_level) {
-    // A drag starts from a solution, and has its own way of giving in.
-    const bool minds_hold = !waiting.top_owner()->is_dragging();
-    if (!is_distance || minds_hold)
-        waiting.refresh_measure();
-    is_loosely_held = minds_hold && waiting.measure < least_firm_hold;
+    waiting.refresh_measure();
+    is_loosely_held = is_held_loosely(waiting, waiting.measure);
     sort_value = is_distance ? waiting.drag_distance : waiting.measure;
 
     if (mode != GRX_MINIMUM_MOVE_SOLVE && mode != GRX_WEIGHTED_STANDARD_SOLVE)
@@ -77,10 +83,10 @@ level_entry::level_entry(g_node &waiting, solve_mode mode)
 }
 
 bool is_ready_but_loosely_held(g_node &ready) {
-    if (ready.is_auxiliary_node() || ready.is_held() || ready.top_owner()->is_dragging())
+    if (ready.is_auxiliary_node() || ready.is_held())
         return false;
     if (ready.is_set_node())
-        return ready.local_code == LOCAL_DIRECT && local_measure_of(ready) < least_firm_hold;
+        return ready.local_code == LOCAL_DIRECT && is_held_loosely(ready, local_measure_of(ready));
     const link_stack links = involved_links(ready);
     const auto has_held_far = [](const link_end *end) {
         return end->far_node()->is_held() && !end->dimension()->value_node_link();
@@ -92,7 +98,7 @@ bool is_ready_but_loosely_held(g_node &ready) {
                                   });
     return links.size() >= 2 && links.size() <= 4 &&
            (has_other_source || !std::ranges::all_of(links, has_held_far)) &&
-           local_measure_of(ready) < least_firm_hold;
+           is_held_loosely(ready, local_measure_of(ready));
 }
 
 bool level_compare::operator()(const level_entry &below, const level_entry &above) const {
