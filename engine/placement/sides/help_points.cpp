@@ -111,16 +111,25 @@ std::optional<closest_pair> helped_touch_points(const solve_geometry &first, con
     return closest_pair{on_first.point(), on_second.point()};
 }
 
+bool lies_inside(vector2 point, const solve_geometry &shape) {
+    return is_circular_kind(shape) && (point - shape.circle_centre()).length() <= shape.circle_radius();
+}
+
 /// Puts `touch` where `bare`, an end without help, faces the help of the other end. From inside a circle both
 /// of its sides face the help; then the one is meant that is nearer to the value.
 void set_to_facing_side(curve_handle &touch, const solve_geometry &bare, vector2 help, double value) {
     set_to_foot(touch, help, bare);
-    if (!is_circular_kind(bare) || (help - bare.circle_centre()).length() > bare.circle_radius())
+    if (!lies_inside(help, bare))
         return;
     const auto miss_at = [=](vector2 point) { return std::abs((point - help).length() - value); };
     const vector2 opposite = 2.0 * bare.circle_centre() - touch.point();
     if (miss_at(opposite) < miss_at(touch.point()))
         touch.set_point(opposite);
+}
+
+/// A distance longer than the diameter leads the help out of a circle. From there the other side faces it.
+bool will_face_other_side(const solve_geometry &bare, vector2 help, double value) {
+    return lies_inside(help, bare) && value > 2.0 * bare.circle_radius();
 }
 
 } // namespace
@@ -224,8 +233,14 @@ int help_side_code(const solve_geometry &first, const solve_geometry &second,
     const bool help_counts = access.type == GRX_TANGENT
                                  ? (first_helped && first_is_circle) || (second_helped && second_is_circle)
                                  : first_helped || second_helped;
-    if (help_counts)
-        return direct_side_code(on_first.point(), on_second.point(), first_centre, second_centre);
+    if (help_counts) {
+        const int code = direct_side_code(on_first.point(), on_second.point(), first_centre, second_centre);
+        if (!second_helped && will_face_other_side(second, on_first.point(), access.value()))
+            return flip_side_code(code, side_sign::second);
+        if (!first_helped && will_face_other_side(first, on_second.point(), access.value()))
+            return flip_side_code(code, side_sign::first);
+        return code;
+    }
     return circle_pair_side_code(first_centre, second_centre, radius_or_zero(first), radius_or_zero(second));
 }
 
