@@ -134,6 +134,8 @@ public:
         if (is_refused_by_counting())
             return analysis_result::refused;
 
+        // An earlier analysis may have left its last trial in the shared values.
+        cluster.begin_stage_members();
         // A drawing is full of special positions; the rank that matters is the one next to them.
         start_values drawn;
         drawn.save(cluster);
