@@ -216,9 +216,17 @@ bool redundancy_analysis::drop_all_implied_constraints() {
     if (are_twins(flags, cluster.rows))
         return false;
 
-    const std::vector<bool> surplus = find_surplus_rows(stepper.jacobian);
+    std::vector<bool> can_go(cluster.rows);
+    const auto can_be_dropped = [](const equation &member) {
+        return member.has_rows() && member.row_count == 1 && member.can_drop();
+    };
+    cluster.for_each_equation([&](const equation &member) {
+        if (can_be_dropped(member))
+            can_go[member.first_row] = true;
+    });
+    const std::vector<bool> surplus = find_surplus_rows(stepper.jacobian, can_go);
     cluster.for_each_equation([&](equation &member) {
-        if (member.has_rows() && member.row_count == 1 && member.can_drop() && surplus[member.first_row])
+        if (can_be_dropped(member) && surplus[member.first_row])
             member.drop(true);
     });
     renumber_rows([](const equation &member) { return member.has_rows(); });

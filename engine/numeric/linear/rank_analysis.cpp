@@ -129,17 +129,26 @@ rank_result find_rank(const sparse_matrix &matrix, std::vector<bool> *row_flags,
     return {.rank = rank};
 }
 
-std::vector<bool> find_surplus_rows(const sparse_matrix &matrix) {
+std::vector<bool> find_surplus_rows(const sparse_matrix &matrix, const std::vector<bool> &can_go) {
     sparse_elimination elimination;
-    std::vector<bool> flags;
-    const int rank = elimination.find_rank(matrix, least_remainder, flags);
-    // A row that nearly depends on the others is a poor one to keep, if a later one can take its place.
-    for (const double remainder : {1e-1, 1e-2, 1e-3, 1e-5, least_remainder})
-        if (elimination.find_rank(matrix, remainder, flags) == rank)
+    std::vector<bool> surplus;
+    const int rank = elimination.find_rank(matrix, least_remainder, surplus);
+    const auto find_lost_rows = [&](const std::vector<bool> *wanted_late) {
+        // A row that nearly depends on the others is a poor one to keep, if a later one can take its place.
+        for (const double remainder : {1e-1, 1e-2, 1e-3, 1e-5, least_remainder})
+            if (elimination.find_rank(matrix, remainder, surplus, wanted_late) == rank)
+                break;
+        for (int row = 0; row < matrix.rows(); ++row)
+            surplus[row] = elimination.has_lost(row);
+    };
+    find_lost_rows(nullptr);
+    for (int row = 0; row < matrix.rows(); ++row) {
+        if (surplus[row] && !can_go[row]) {
+            find_lost_rows(&can_go);
             break;
-    for (int row = 0; row < matrix.rows(); ++row)
-        flags[row] = elimination.has_lost(row);
-    return flags;
+        }
+    }
+    return surplus;
 }
 
 bool svd_least_squares(const dense_matrix &matrix, const dense_vector &residuals, dense_vector &step) {

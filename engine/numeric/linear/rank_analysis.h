@@ -39,8 +39,9 @@ bool can_afford_singular_values(const sparse_matrix &matrix);
 /// ratio and no weak gap.
 rank_result find_rank(const sparse_matrix &matrix, std::vector<bool> *row_flags, rank_options options);
 
-/// True for rows without which the others are independent and say as much, as elimination finds them.
-std::vector<bool> find_surplus_rows(const sparse_matrix &matrix);
+/// True for rows without which the others are independent and say as much, as elimination finds them: rows
+/// that `can_go`, wherever a dependency has one.
+std::vector<bool> find_surplus_rows(const sparse_matrix &matrix, const std::vector<bool> &can_go);
 
 /// The least-squares solution of `matrix * step = -residuals` without the directions whose singular
 /// values lie below the gap. Answers false, and leaves `step` alone, if `step` is shorter than

@@ -96,9 +96,9 @@ double sparse_elimination::subtract_from_spread_row(int row, int pivot_row) {
     return multiplier;
 }
 
-/// Makes up for all that the long rows have missed, and lets them join the elimination.
-void sparse_elimination::eliminate_in_long_rows() {
-    for (const int row : long_rows) {
+/// Makes up for all that the late rows have missed, and lets them join the elimination.
+void sparse_elimination::eliminate_in_late_rows() {
+    for (const int row : late_rows) {
         // What a later run repeats goes by the places of the elements, also of those that are zero this time.
         const long long update = ++updates;
         const auto is_held = [&](int column) { return column_states[column].last_met == update; };
@@ -120,7 +120,7 @@ void sparse_elimination::eliminate_in_long_rows() {
                 rows.append(row, {column, std::exchange(spread_row[column], 0.0)});
         admit(row);
     }
-    long_rows.clear();
+    late_rows.clear();
 }
 
 void sparse_elimination::note_subtraction(int row, int pivot_row, double multiplier) {
@@ -132,10 +132,11 @@ void sparse_elimination::note_subtraction(int row, int pivot_row, double multipl
     subtractions.push_back({row, pivot_row, multiplier});
 }
 
-bool sparse_elimination::load(const sparse_matrix &matrix, const double *residuals) {
+bool sparse_elimination::load(const sparse_matrix &matrix, const double *residuals,
+                              const std::vector<bool> *wanted_late) {
     is_complete = false;
     subtractions.clear();
-    long_rows.clear();
+    late_rows.clear();
     spread_row.assign(matrix.columns(), 0.0);
     rows.reset(matrix.rows());
     holders.reset(matrix.columns());
@@ -158,8 +159,8 @@ bool sparse_elimination::load(const sparse_matrix &matrix, const double *residua
         row_states[row].scale = largest_magnitude(rows[row]);
         row_states[row].right_hand_side = residuals ? -residuals[row] : 0.0;
         largest_element = std::max(largest_element, row_states[row].scale);
-        if (rows.length(row) > longest)
-            long_rows.push_back(row);
+        if (rows.length(row) > longest || (wanted_late && (*wanted_late)[row]))
+            late_rows.push_back(row);
         else
             admit(row);
     }
@@ -180,9 +181,9 @@ bool sparse_elimination::has_negligible_row() const {
 }
 
 int sparse_elimination::find_rank(const sparse_matrix &matrix, double least_remainder,
-                                  std::vector<bool> &independent) {
+                                  std::vector<bool> &independent, const std::vector<bool> *wanted_late) {
     independent.assign(matrix.rows(), false);
-    if (!load(matrix, nullptr))
+    if (!load(matrix, nullptr, wanted_late))
         return 0;
 
     std::vector<double> weights(matrix.rows());
@@ -247,7 +248,7 @@ void sparse_elimination::dequeue(int row) {
 /// Takes the shortest row out of the queue.
 int sparse_elimination::next_row() {
     if (queued_rows == 0)
-        eliminate_in_long_rows();
+        eliminate_in_late_rows();
     while (first_of_length[least_length] == none)
         ++least_length;
     const int row = first_of_length[least_length];

@@ -21,7 +21,9 @@ public:
 
     /// Like `run`, but goes on past each row that is lost, and answers how many are not: the rank, or 0 for a
     /// matrix that is not finite. `independent` gets false for every row that takes part in a dependency.
-    int find_rank(const sparse_matrix &matrix, double least_remainder, std::vector<bool> &independent);
+    /// Of the rows of a dependency, one of `wanted_late` is lost if it has any.
+    int find_rank(const sparse_matrix &matrix, double least_remainder, std::vector<bool> &independent,
+                  const std::vector<bool> *wanted_late = nullptr);
     /// After `find_rank`.
     bool has_lost(int row) const { return !row_states[row].is_open && row_states[row].pivot.column == none; }
 
@@ -69,10 +71,11 @@ private:
     bool repeat(const sparse_matrix &matrix, double least_remainder, const double *residuals);
     bool repeat_row(int row, std::span<const element> given, double least_remainder);
     double subtract_from_spread_row(int row, int pivot_row);
-    void eliminate_in_long_rows();
+    void eliminate_in_late_rows();
     void note_subtraction(int row, int pivot_row, double multiplier);
     int next_row();
-    bool load(const sparse_matrix &matrix, const double *residuals);
+    bool load(const sparse_matrix &matrix, const double *residuals,
+              const std::vector<bool> *wanted_late = nullptr);
     bool has_negligible_row() const;
     void discard(int row);
     void trace_dependencies(std::vector<double> weights, std::vector<bool> &independent) const;
@@ -97,8 +100,9 @@ private:
     long long updates = 0;
     std::vector<int> pivot_order;
     std::vector<subtraction> subtractions;
-    /// They wait until all others have their pivots: each of those would otherwise cost a pass over them.
-    std::vector<int> long_rows;
+    /// They wait until all others have their pivots. Long rows do, since each pivot would otherwise cost a
+    /// pass over them.
+    std::vector<int> late_rows;
     /// One row with a place for every column; all zero between uses.
     std::vector<double> spread_row;
     bool is_complete = false; ///< every row has a pivot
