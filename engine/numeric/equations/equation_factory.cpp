@@ -84,10 +84,6 @@ bool equation_factory::serve(const constraint_record &record) {
     }
     if (r_node *radius = record.connection->as_r_node())
         return record.state != constraint_state::in_force || serve_radius(*radius, *list);
-    // The equation of a hub is dropped in the name of its first spoke, and the others must not bring it back.
-    if (const d_node *dropped = record.connection->as_d_node();
-        dropped && dropped->hub_of() && record.state == constraint_state::redundant)
-        served_hubs.insert(dropped->hub_of());
     if (record.state != constraint_state::in_force || record.alias != 0)
         return true;
     const bool is_absorbed =
@@ -116,10 +112,13 @@ bool equation_factory::serve_radius(r_node &radius, equation_list &list) {
     return true;
 }
 
-/// The first spoke that is met gets the equation for all three.
+/// The first spoke that is met gets the equation for all three, unless it was dropped in the name of the
+/// hub's first.
 bool equation_factory::serve_hub(d_node &spoke, equation_list &list) {
     hub_node &hub = *spoke.hub_of();
-    if (!served_hubs.insert(&hub))
+    const constraint_record *namesake = hub.spokes[0]->cluster_record();
+    const bool was_dropped = namesake && namesake->state == constraint_state::redundant;
+    if (was_dropped || !served_hubs.insert(&hub))
         return true;
     for (const d_node *each : hub.spokes)
         if (!cluster.record_of(each->first_end_node()))

@@ -72,19 +72,25 @@ private:
             if (!can_relate(tangent, normal))
                 continue;
             figure f = tangency;
-            link_end *second_point = f.through_centre(&normal, &circle);
-            // Tangent and circle make a double root, so it is the circle that the contact leaves if it may.
-            link_end *on_circle = second_point ? incidence_of(contact, circle) : nullptr;
-            if (on_circle &&
-                make_perpendicular_instead({&touch, incidence_of(contact, tangent), &on_normal, second_point},
-                                           tangent, normal, *on_circle))
-                continue;
+            link_end *second_point = second_point_of_normal(f, circle, tangent, contact, normal);
             if (!second_point)
-                second_point = parallel_tangency_on_line(f, circle, tangent, contact, normal);
-            if (second_point && !make_perpendicular_instead(f, tangent, normal, on_normal) &&
+                continue;
+            // Tangent and circle make a double root, so it is the circle that the contact leaves if it may.
+            figure crossing{&touch, incidence_of(contact, tangent), &on_normal};
+            second_point_of_normal(crossing, circle, tangent, contact, normal);
+            link_end *on_circle = incidence_of(contact, circle);
+            if (on_circle && make_perpendicular_instead(crossing, tangent, normal, *on_circle))
+                continue;
+            if (!make_perpendicular_instead(f, tangent, normal, on_normal) &&
                 second_point->far_node()->same_position_label(circle))
                 make_perpendicular_instead(f, tangent, normal, *second_point);
         }
+    }
+
+    static link_end *second_point_of_normal(figure &f, g_node &circle, const g_node &tangent,
+                                            const g_node &contact, g_node &normal) {
+        link_end *centre = f.through_centre(&normal, &circle);
+        return centre ? centre : parallel_tangency_on_line(f, circle, tangent, contact, normal);
     }
 
     static link_end *parallel_tangency_on_line(figure &f, const g_node &circle, const g_node &tangent,

@@ -183,6 +183,19 @@ TEST_F(linear_algebra, a_large_singular_system_has_a_least_squares_step) {
     EXPECT_LT(distance(step, expected), 1e-6);
 }
 
+TEST_F(linear_algebra, of_rows_that_depend_on_each_other_one_is_surplus_that_can_go) {
+    dense_matrix matrix = random_matrix(6, 8);
+    for (int column = 0; column < 8; ++column)
+        matrix(5, column) = matrix(0, column) - matrix(2, column) + 0.5 * matrix(3, column);
+    for (const int only : {0, 2, 3, 5}) {
+        std::vector<bool> can_go(6);
+        can_go[1] = can_go[only] = true;
+        std::vector<bool> expected(6);
+        expected[only] = true;
+        EXPECT_EQ(find_surplus_rows(sparse(matrix), can_go), expected) << only;
+    }
+}
+
 TEST(sparse_matrix, sums_what_is_accumulated_in_long_rows) {
     sparse_matrix matrix(2, 100);
     for (int round = 0; round < 3; ++round)
