@@ -77,12 +77,13 @@ void draw_grid_with_midpoints(sketch &drawing, int side) {
 }
 
 // The rank of the small ones is found from singular values, that of the large ones by elimination.
-TEST(grid_with_midpoints, reads_over_defined_at_every_size) {
+TEST(grid_with_midpoints, is_solved_at_every_size) {
     for (const int side : {4, 7, 8, 9, 12}) {
         sketch drawing;
         draw_grid_with_midpoints(drawing, side);
         drawing.engine().evaluate();
-        EXPECT_EQ(drawing.status(drawing.dimensions().back()), D_OVER_DEFINED) << side;
+        for (const dimension &d : drawing.dimensions())
+            ASSERT_EQ(drawing.status(d), D_SOLVED) << side << ' ' << d.name;
         EXPECT_EQ(drawing.breach_after_solve(), "");
     }
 }
