@@ -122,7 +122,7 @@ g_node *node_graph::add_g(void *application) {
         geometry->reset_solution();
         geometry->set_resolved_simple();
         geometry->move_to_list(&resolved_list);
-        planned_.clear();
+        forget_planned();
     }
     return geometry;
 }
@@ -257,7 +257,7 @@ void node_graph::erase_g(g_node &geometry) {
         // The plan holds without it; only the floating parts may have been found from it.
         forget_moved_components();
         drag_focus_.reset();
-        planned_.clear();
+        forget_planned();
         balance_computed_ = false;
         changes_ = CHANGES_UNKNOWN;
     } else {
@@ -283,7 +283,7 @@ void node_graph::erase_r(r_node &radius) {
 void node_graph::push_node_shapes() {
     // A copy of a fixed line reads for itself, so that the cost does not grow with the number of its
     // siblings.
-    for_each_geometry([](g_node &geometry) {
+    sweep_geometry([](g_node &geometry) {
         if (geometry.is_temporary() || geometry.is_variable())
             return;
         geometry.shape->read_from_application();
@@ -345,7 +345,7 @@ void node_graph::send_solution() {
         const hand_over occasion = hand_over_occasion();
         // A step counts along a line, which must not have been told its new place yet.
         if (context_.patterned_count > 0)
-            for_each_geometry([occasion](g_node &geometry) {
+            sweep_geometry([occasion](g_node &geometry) {
                 if (geometry.is_pattern_node())
                     geometry.refresh_identity_group(occasion);
             });
@@ -353,7 +353,7 @@ void node_graph::send_solution() {
             if (!geometry.is_pattern_node())
                 geometry.refresh_identity_group(occasion);
         });
-        for_each_geometry([](g_node &geometry) { geometry.refresh_shape(); });
+        sweep_geometry([](g_node &geometry) { geometry.refresh_shape(); });
         set_saved_mode(current_evaluation_mode());
     }
     reports_undo_ = false;

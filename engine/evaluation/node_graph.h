@@ -210,6 +210,16 @@ public:
             for_each_in_focus(*list, operation);
     }
 
+    /// The same in the order in which the nodes were made. In that order they also lie in memory, so in a
+    /// large sketch this is much faster. For operations that may come in any order, which those that reorder
+    /// links or hand something over may not.
+    template <class Operation>
+    void sweep_geometry(Operation &&operation) {
+        sweep_planned(operation);
+        for_each_in_focus(unresolved_list, operation);
+        for_each_in_focus(unknown_list, operation);
+    }
+
     /// The same for the application's dimensions, radii and equations.
     template <class Operation>
     void for_each_application_connection(Operation &&operation) {
@@ -244,9 +254,16 @@ private:
         return {list, &list == &resolved_list && !planned_.empty() ? planned_.data() : nullptr};
     }
 
+    /// The same for `resolved_list`, whose members may then come in the order in which they were made.
+    focused_range<g_node> planned_by_age() const {
+        if (is_narrowed_ || planned_by_age_.empty())
+            return in_focus<g_node>(resolved_list);
+        return {resolved_list, planned_by_age_.data()};
+    }
+
     template <class Operation>
-    void for_each_in_focus(node_list &list, Operation &&operation) {
-        for (g_node *geometry : in_focus<g_node>(list)) {
+    static void for_each_in(focused_range<g_node> geometries, Operation &&operation) {
+        for (g_node *geometry : geometries) {
             operation(*geometry);
             if (const node_list *members = geometry->member_list())
                 for_each_node(*members, operation);
@@ -254,8 +271,17 @@ private:
     }
 
     template <class Operation>
+    void for_each_in_focus(const node_list &list, Operation &&operation) {
+        for_each_in(in_focus<g_node>(list), operation);
+    }
+
+    template <class Operation>
     void for_each_planned(Operation &&operation) {
         for_each_in_focus(resolved_list, operation);
+    }
+    template <class Operation>
+    void sweep_planned(Operation &&operation) {
+        for_each_in(planned_by_age(), operation);
     }
 
     /// The dimensions of the application and of the evaluation.
@@ -327,6 +353,7 @@ private:
     bool solve_last_stage(evaluation_mode mode, solve_stage stage);
     void prepare_lists(evaluation_mode mode, solve_stage stage);
     void note_planned();
+    void forget_planned();
     void restart_geometry(solve_stage stage);
     void disable_links();
     void enable_links();
@@ -426,6 +453,7 @@ private:
     /// and not in that of the memory: along it a pass waits for every node before it knows the next. Empty
     /// from each change of the list to the next stage.
     std::vector<node *> planned_;
+    std::vector<node *> planned_by_age_; ///< the same nodes in the order in which they were made
 
     evaluation_kind fresh_kind_ = KIND_EVALUATE; ///< what the next fresh evaluation is for
     evaluation_state state_ = STATE_NOT_EVALUATED;

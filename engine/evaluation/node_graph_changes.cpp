@@ -50,7 +50,7 @@ void node_graph::refresh_change_state() {
         changes_ = combine_change_mode(changes_, marked.change_mode);
     };
     for_each_application_connection(add);
-    for_each_geometry(add);
+    sweep_geometry(add);
 }
 
 void node_graph::expire_re_evaluation_changes() {
@@ -73,7 +73,7 @@ void node_graph::clear_changes(bool with_marks) {
 void node_graph::clear_change_marks(bool keep_until_evaluate) {
     for_each_application_connection(
         [=](connector &connection) { connection.expire_change(keep_until_evaluate); });
-    for_each_geometry([=](g_node &geometry) { geometry.reset_change_mode(keep_until_evaluate); });
+    sweep_geometry([=](g_node &geometry) { geometry.reset_change_mode(keep_until_evaluate); });
 }
 
 /// The same values will keep changing, so it pays to find once which nodes they move, and to solve only

@@ -192,7 +192,7 @@ bool node_graph::has_curves() const {
 void node_graph::measure_zero_tolerance() {
     evaluation_mode_record &record = context_.mode_record;
     record.box.reset();
-    for_each_geometry([&record](g_node &geometry) { geometry.add_to_bounding_box(record.box); });
+    sweep_geometry([&record](g_node &geometry) { geometry.add_to_bounding_box(record.box); });
     if (!record.box.count_above_one())
         record.zero_tolerance = current_context().initial_zero_tolerance();
     else if (const double size = record.box.largest_side(); size > linear_resolution())
@@ -233,7 +233,7 @@ bool node_graph::apply_chirality_requests() {
 void node_graph::reset_state(unsigned options) {
     widen();
     drag_focus_.reset();
-    planned_.clear();
+    forget_planned();
     if (options & RESET_DROP_CHIRALITY_REQUESTS)
         chirality_requests.remove_all();
     if (state_ != STATE_NOT_EVALUATED || (options & RESET_FORCE))
@@ -289,22 +289,22 @@ void node_graph::reset_transforms() {
 // The copies of the statuses
 
 void node_graph::save_statuses() {
-    for_each_geometry([](g_node &geometry) { geometry.save_state(); });
+    sweep_geometry([](g_node &geometry) { geometry.save_state(); });
     for_each_application_connection([](connector &connection) { connection.keep_state(); });
 }
 
 void node_graph::swap_statuses(report_basis copy) {
     if (copy == REPORT_AGAINST_SAVED) {
-        for_each_geometry([](g_node &geometry) { geometry.swap_saved_state(); });
+        sweep_geometry([](g_node &geometry) { geometry.swap_saved_state(); });
         for_each_application_connection([](connector &connection) { connection.restore_saved(); });
     } else {
-        for_each_geometry([](g_node &geometry) { geometry.swap_reported_state(); });
+        sweep_geometry([](g_node &geometry) { geometry.swap_reported_state(); });
         for_each_application_connection([](connector &connection) { connection.restore_older_state(); });
     }
 }
 
 void node_graph::flag_parameters_changed() {
-    for_each_geometry([](g_node &geometry) { geometry.state_flags |= G_INCREMENTAL; });
+    sweep_geometry([](g_node &geometry) { geometry.state_flags |= G_INCREMENTAL; });
     for_each_parameter([](p_node &parameter) { parameter.flags |= P_INCREMENTAL; });
     for (d_node *dimension : in_focus<d_node>(application_d_list))
         dimension->flags |= D_INCREMENTAL;

@@ -219,7 +219,7 @@ void node_graph::assign_statuses() {
     // coarsely.
     const bounding_box &drawn = context_.mode_record.box;
     bounding_box solved;
-    for_each_planned([&solved](g_node &geometry) { geometry.add_to_bounding_box(solved); });
+    sweep_planned([&solved](g_node &geometry) { geometry.add_to_bounding_box(solved); });
     const bool grown =
         drawn.largest_side() > zero_tolerance() && solved.largest_side() > 2.0 * drawn.largest_side();
 
@@ -229,12 +229,12 @@ void node_graph::assign_statuses() {
     const bool remote =
         drawn.count_above_one() && drawn.centre().length() > far_in_sizes * drawn.largest_side();
     bool iterated = false;
-    for_each_planned([&iterated](g_node &geometry) {
+    sweep_planned([&iterated](g_node &geometry) {
         iterated |= geometry.group_query() == GROUP_SOLVED_CLUSTER || geometry.is_owner_group() ||
                     geometry.is_set_node();
     });
 
-    for_each_planned([loosely = grown || remote || iterated](g_node &geometry) {
+    sweep_planned([loosely = grown || remote || iterated](g_node &geometry) {
         if (status_is_resolved(geometry.status))
             geometry.classify_definition(loosely);
     });
@@ -312,7 +312,7 @@ void node_graph::derive_public_statuses() {
     // for, and the sets last.
     std::vector<g_node *> temporary;
     std::vector<set_node *> sets;
-    for_each_geometry([&](g_node &geometry) {
+    sweep_geometry([&](g_node &geometry) {
         if (geometry.is_temporary())
             temporary.push_back(&geometry);
         else
@@ -349,14 +349,14 @@ bool node_graph::has_usable_input() {
     const evaluation_mode_scope as_given(MODE_UNMOVED);
     bool usable = true;
     const auto test = [&usable](const auto &input) { usable = usable && is_usable(input); };
-    for_each_geometry(test);
+    sweep_geometry(test);
     for_each_application_connection(test);
     return usable;
 }
 
 bool node_graph::has_finite_solution() {
     bool finite = true;
-    for_each_geometry([&finite](g_node &geometry) {
+    sweep_geometry([&finite](g_node &geometry) {
         finite = finite && (geometry.is_temporary() || geometry.current_transform().is_finite());
     });
     return finite;

@@ -18,6 +18,22 @@
 namespace sketch_solver {
 namespace {
 
+/// What has no serial number comes first, in the order of the memory.
+std::vector<node *> sorted_by_age(const std::vector<node *> &nodes) {
+    // With the keys side by side a comparison need not fetch the nodes.
+    std::vector<std::pair<int, node *>> keyed;
+    keyed.reserve(nodes.size());
+    for (node *member : nodes)
+        keyed.emplace_back(member->sort_key(), member);
+    std::ranges::sort(keyed);
+
+    std::vector<node *> sorted;
+    sorted.reserve(nodes.size() + 1);
+    for (const auto &[key, member] : keyed)
+        sorted.push_back(member);
+    return sorted;
+}
+
 /// Two geometries that are nudged alike keep their distance and look tied to each other. So the step is taken
 /// from the serial number, which differs across all partitions, and a stride of the golden ratio keeps
 /// neighbours apart.
@@ -126,7 +142,7 @@ bool node_graph::reconcile_stages() {
 void node_graph::prepare_lists(evaluation_mode mode, solve_stage stage) {
     set_evaluation_mode(mode);
     note_planned();
-    for_each_planned([](g_node &geometry) {
+    sweep_planned([](g_node &geometry) {
         set_solve_state(geometry, RESOLVED);
         geometry.set_status(RESOLVED);
     });
@@ -152,7 +168,14 @@ void node_graph::note_planned() {
     planned_.reserve(static_cast<std::size_t>(resolved_list.count()) + 1);
     for (node *geometry : resolved_list.members())
         planned_.push_back(geometry);
+    planned_by_age_ = sorted_by_age(planned_);
     planned_.push_back(nullptr);
+    planned_by_age_.push_back(nullptr);
+}
+
+void node_graph::forget_planned() {
+    planned_.clear();
+    planned_by_age_.clear();
 }
 
 void node_graph::restart_geometry(solve_stage stage) {
@@ -161,10 +184,10 @@ void node_graph::restart_geometry(solve_stage stage) {
         state_ != STATE_NOT_EVALUATED && (mode == MODE_FIRST_ON_SECOND || mode == MODE_THIRD_ON_SECOND) &&
         (kind_ == KIND_EVALUATE || kind_ == KIND_FULL_RE_EVALUATE || kind_ == KIND_FULL_DRAG);
     if (repeats_from_first_start) {
-        for_each_geometry([stage](g_node &geometry) { geometry.reset_for_evaluation(stage); });
+        sweep_geometry([stage](g_node &geometry) { geometry.reset_for_evaluation(stage); });
         return;
     }
-    for_each_geometry([stage](g_node &geometry) {
+    sweep_geometry([stage](g_node &geometry) {
         geometry.reset_saved_transforms_and_level(stage);
         geometry.clear_busy();
     });
@@ -182,7 +205,7 @@ void node_graph::enable_links() {
 }
 
 void node_graph::perturb_start() {
-    for (g_node *geometry : in_focus<g_node>(resolved_list)) {
+    for (g_node *geometry : planned_by_age()) {
         cyclic_counter step = nudge_step_for(*geometry);
         geometry->nudge(step, 1.0);
     }
