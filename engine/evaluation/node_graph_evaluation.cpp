@@ -11,6 +11,7 @@
 #include "engine/nodes/patterns/pattern_node.h"
 #include "engine/nodes/planning/loose_rings.h"
 #include "engine/nodes/sets/set_node.h"
+#include "engine/placement/geometry/dimension_kinds.h"
 
 #include <algorithm>
 
@@ -116,7 +117,9 @@ bool node_graph::holds_evaluation_plan() const {
 bool node_graph::plan_premises_hold() {
     const evaluation_mode_scope as_given(MODE_UNMOVED);
     bool hold = true;
-    for_each_dimension([&hold](const d_node &dimension) { hold = hold && dimension.premise_holds(); });
+    for_each_dimension([&hold](const d_node &dimension) {
+        hold = hold && (is_spoke(dimension.type) || dimension.premise_holds());
+    });
     return hold;
 }
 

@@ -106,14 +106,17 @@ public:
     bool all_acceptable = true;
 
     void check(d_node &dimension) {
-        const bool between_frozen = dimension.fixedness_class() == FIXEDNESS_FROZEN;
-        if (dimension.public_status != D_SOLVED && !between_frozen) {
+        const auto is_between_frozen = [&dimension] {
+            return dimension.fixedness_class() == FIXEDNESS_FROZEN;
+        };
+        if (dimension.public_status != D_SOLVED && !is_between_frozen()) {
             all_acceptable = all_acceptable && dimension.result_acceptable(false);
             return;
         }
         if (dimension.check_satisfied())
             return;
         all_acceptable = false;
+        const bool between_frozen = is_between_frozen();
         if (between_frozen && dimension.state == NOT_CONSISTENT_UNKNOWN)
             return;
         take_back(

@@ -9,6 +9,7 @@
 #include "engine/graph/spreading_functors.h"
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/groups/group_node.h"
+#include "engine/placement/geometry/dimension_kinds.h"
 #include "engine/placement/geometry/geometry_moves.h"
 
 #include <algorithm>
@@ -49,7 +50,7 @@ cyclic_counter nudge_step_for(const node &nudged) {
 void nudge_help_points(const node_list &dimensions) {
     const double distance = nudge_length();
     for (d_node *dimension : dimensions.members<d_node>())
-        if (dimension->state == RESOLVED && dimension->access->help_kind() > 0)
+        if (dimension->state == RESOLVED && !is_spoke(dimension->type) && dimension->access->help_kind() > 0)
             dimension->access->shift_help(nudge_step_for(*dimension).ratio(), distance);
 }
 

@@ -10,6 +10,7 @@
 #include "engine/nodes/planning/refiling.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/placement/drivers/side_recording.h"
+#include "engine/placement/geometry/dimension_kinds.h"
 #include "engine/placement/geometry/dimension_measures.h"
 #include "engine/placement/sides/side_codes.h"
 
@@ -141,6 +142,8 @@ void d_node::release_after_solve(solve_stage stage) {
     if (state == NOT_CONSISTENT_UNKNOWN && fixedness_class() == FIXEDNESS_FROZEN)
         set_state(BETWEEN_FIXED);
     clear_failure();
+    if (is_spoke(type))
+        return;
     access->release_help(stage, false);
     access->reload_held_help();
 }

@@ -5,6 +5,7 @@
 #include "engine/graph/graph_contents.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/placement/geometry/closest_points.h"
+#include "engine/placement/geometry/dimension_kinds.h"
 #include "engine/placement/geometry/directed_distance.h"
 #include "engine/placement/sides/help_points.h"
 #include "engine/placement/sides/side_codes.h"
@@ -151,7 +152,7 @@ void d_node::choose_help() {
 }
 
 void d_node::update_help_points() {
-    if (access->help_kind() == 0 || distance_direction().is_directed())
+    if (is_spoke(type) || access->help_kind() == 0 || distance_direction().is_directed())
         return;
     const std::optional<double> reached = public_status == D_SOLVED ? std::optional(value()) : std::nullopt;
     sketch_solver::update_help_points(*first_end_node()->shape, *second_end_node()->shape, *access,

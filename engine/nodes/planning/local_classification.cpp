@@ -202,12 +202,20 @@ private:
     link_census census_;
 };
 
-/// Whether the middle spoke holds its geometry on a line that is parallel to the far line of `distance`.
-bool bisector_is_parallel_to(const d_node &middle_spoke, const link_end &distance) {
+/// From the middle of two lines, or from the centre of a ring to which two of its lines belong. Where these
+/// are parallel, it holds that geometry halfway between them.
+bool may_hold_halfway(const link_end &end) {
+    const dimension_type_code type = end.connection()->type;
+    return type == GRX_MIDPOINT_SPOKE ||
+           (type == GRX_PATTERN_SPOKE && end.owner_node()->kind() == GRX_CIRCULAR_PATTERN);
+}
+
+/// Whether the spoke holds its geometry on a line that is parallel to the far line of `distance`.
+bool bisector_is_parallel_to(const d_node &spoke, const link_end &distance) {
     const g_node &line = *distance.far_node();
-    const g_node &first_end = *middle_spoke.hub_first_geometry();
+    const g_node &first_end = *spoke.hub_first_geometry();
     return line.is_line() && first_end.is_line() && line.same_direction_label(first_end) &&
-           line.same_direction_label(*middle_spoke.hub_second_geometry());
+           line.same_direction_label(*spoke.hub_second_geometry());
 }
 
 bool say_the_same(const link_end &first, const link_end &second) {
@@ -217,9 +225,9 @@ bool say_the_same(const link_end &first, const link_end &second) {
         return first.far_node()->same_class_for_kind(*second.far_node()) ||
                (first.far_node()->is_ellipse_like() &&
                 first.far_node()->offset_base() == second.far_node()->offset_base());
-    if (first_type == GRX_MIDPOINT_SPOKE && second_type == GRX_DISTANCE)
+    if (may_hold_halfway(first) && second_type == GRX_DISTANCE)
         return bisector_is_parallel_to(*first.dimension(), second);
-    if (first_type == GRX_DISTANCE && second_type == GRX_MIDPOINT_SPOKE)
+    if (first_type == GRX_DISTANCE && may_hold_halfway(second))
         return bisector_is_parallel_to(*second.dimension(), first);
     if (first_type == GRX_MIDPOINT_SPOKE && second_type == GRX_MIDPOINT_SPOKE)
         return static_cast<const midpoint_hub_node *>(first.far_node())

@@ -1,12 +1,20 @@
 #pragma once
 
-// Which kinds of geometry a dimension of each type may join.
+// Which kinds of geometry a dimension of each type may join, and what its type alone tells of it.
 
 #include "engine/base/type_codes.h"
 
 namespace sketch_solver {
 
 class solve_geometry;
+
+/// Joins a geometry to the hub of a constraint of three. It has no value of its own, no help points, and
+/// rests on nothing that the application could redraw. Large sketches hold so many that passes look no
+/// further.
+inline bool is_spoke(dimension_type_code type) {
+    return type == GRX_SYMMETRIC_SPOKE || type == GRX_SYMMETRY_AXIS_SPOKE || type == GRX_PATTERN_SPOKE ||
+           type == GRX_MIDPOINT_END_SPOKE || type == GRX_MIDPOINT_SPOKE;
+}
 
 /// Dimensions between two geometries, and radius dimensions, for which `second` is null.
 bool dimension_kinds_allowed(dimension_type_code type, const solve_geometry &first,
