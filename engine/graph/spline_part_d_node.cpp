@@ -22,25 +22,35 @@ dimension_type_code part_type_of(bs_interp_type condition) {
     }
 }
 
+condition_miss miss_at(const solve_geometry &spline, bs_interp_type condition, double parameter,
+                       vector2 target, int row) {
+    const curve_values at = spline.evaluate(parameter);
+    return miss_of_condition(condition, target, {at.point, at.first, at.second}, row);
+}
+
 } // namespace
+
+bool meets_condition(const solve_geometry &spline, bs_interp_type condition, double parameter,
+                     vector2 target) {
+    const double tolerance =
+        condition == GRX_BS_ITYPE_DERIV1_DIR ? angular_resolution() : linear_resolution();
+    for (int row = 0; row < interpolation_condition_rows(condition); ++row)
+        if (!(std::abs(miss_at(spline, condition, parameter, target, row).value) < tolerance))
+            return false;
+    return true;
+}
 
 spline_part_d_node::spline_part_d_node(g_node &spline, g_node &datum, const interpolation_condition &asked,
                                        bs_interp_type solved, node_list &owner)
     : d_node(spline, datum, &owner, part_type_of(solved)), condition(asked.type), parameter(asked.parameter),
       target(asked.target), solved_condition_(solved) {}
 
-condition_miss spline_part_d_node::miss_of(bs_interp_type type, int row) const {
-    const curve_values at = first_end_node()->shape->evaluate(parameter);
-    return miss_of_condition(type, target, {at.point, at.first, at.second}, row);
+condition_miss spline_part_d_node::miss(int row) const {
+    return miss_at(*first_end_node()->shape, solved_condition_, parameter, target, row);
 }
 
 bool spline_part_d_node::is_met() const {
-    const double tolerance =
-        condition == GRX_BS_ITYPE_DERIV1_DIR ? angular_resolution() : linear_resolution();
-    for (int row = 0; row < interpolation_condition_rows(condition); ++row)
-        if (!(std::abs(miss_of(condition, row).value) < tolerance))
-            return false;
-    return true;
+    return meets_condition(*first_end_node()->shape, condition, parameter, target);
 }
 
 } // namespace sketch_solver

@@ -9,6 +9,10 @@ constexpr bool is_spline_part(dimension_type_code type) {
     return type >= GRX_SPLINE_DERIV1 && type <= GRX_SPLINE_CURVATURE;
 }
 
+/// Whether `spline` does at `parameter` what a condition asks for.
+bool meets_condition(const solve_geometry &spline, bs_interp_type condition, double parameter,
+                     vector2 target);
+
 /// Prescribes a derivative, the direction, the speed or the curvature of a spline, its first end, at one
 /// parameter.
 ///
@@ -25,15 +29,13 @@ public:
     const double parameter;
     vector2 target;
 
-    condition_miss miss(int row) const { return miss_of(solved_condition_, row); }
+    condition_miss miss(int row) const;
     bool is_met() const;
 
     /// There are no sides to record.
     void place() override {}
 
 private:
-    condition_miss miss_of(bs_interp_type type, int row) const;
-
     const bs_interp_type solved_condition_;
 };
 

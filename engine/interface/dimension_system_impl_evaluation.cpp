@@ -6,6 +6,7 @@
 #include "engine/graph/patterned_d_node.h"
 #include "engine/graph/visit_mark.h"
 #include "engine/interface/dimension_system_impl.h"
+#include "engine/nodes/curves/spline_g_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/placement/geometry/solution_reports.h"
 
@@ -65,6 +66,10 @@ bool holds_as_drawn(connector &connection) {
 /// The statuses that an undo brings back know nothing of geometry that the application has redrawn since, or
 /// derives from other geometry by now, nor of a value that keeps changing.
 void withdraw_outdated_statuses(node_graph &partition) {
+    partition.for_each_geometry([](g_node &geometry) {
+        if (spline_g_node *spline = geometry.as_spline())
+            spline->withdraw_outdated_statuses();
+    });
     partition.for_each_application_connection([](connector &connection) {
         if (connection.public_status == D_SOLVED && !holds_as_drawn(connection))
             connection.public_status = D_UNKNOWN;

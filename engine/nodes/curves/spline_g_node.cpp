@@ -208,6 +208,20 @@ void spline_g_node::record_condition_statuses() {
     }
 }
 
+void spline_g_node::withdraw_outdated_statuses() {
+    if ((public_status == G_WELL_DEFINED || public_status == G_UNDER_DEFINED) && !meets_control_nodes())
+        public_status = G_UNKNOWN;
+    bool any = false;
+    for (spline_condition &condition : definition_.conditions)
+        if (condition.d_status == D_SOLVED &&
+            !meets_condition(*shape, condition.type, condition.parameter, condition.vector_of())) {
+            condition.d_status = D_UNKNOWN;
+            any = true;
+        }
+    if (any)
+        frustum::spline_status(application_geometry());
+}
+
 void spline_g_node::hand_over_shape(hand_over occasion) {
     std::vector<vector2> &known = definition_.curve.points;
     if (!earlier_points_)

@@ -73,6 +73,8 @@ public:
     bool meets_control_nodes() const;
     /// Gives the conditions the statuses of their parts.
     void record_condition_statuses();
+    /// After an undo: takes back the statuses of what the application has moved away from the curve since.
+    void withdraw_outdated_statuses();
     /// Makes the shape the definition's, and tells the application if it has changed other than by a motion.
     /// Comes before any geometry is handed over.
     void hand_over_shape(hand_over occasion);
