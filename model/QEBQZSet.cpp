@@ -7,6 +7,8 @@
 #include "solver/QEBQZEditor.h"
 #include "solver/element_queries.h"
 
+#include <ranges>
+
 using namespace sketch_solver;
 
 QEBQZSet::QEBQZSet(const QEBQZObjectH &work_set) : QEBQZGeometry(work_set) {}
@@ -88,12 +90,12 @@ void QEBQZSet::PutData(const double *) {}
 void *QEBQZSet::UpdateNode(dimension_system *engine) {
     // Making a node sends notices, which may change the list.
     const QEBListValQEBQZGeometryH members = _members;
-    for (const QEBQZGeometryH &member : members)
+    for (const QEBQZGeometryH &member : std::views::reverse(members))
         if (is_live(member) && member->WantsNode())
             member->UpdateNode(engine);
     _UpdateNode(engine);
     if (engine && _activated && HasNode())
-        for (const QEBQZGeometryH &member : _members)
+        for (const QEBQZGeometryH &member : std::views::reverse(_members))
             if (is_live(member) && member->HasNode())
                 engine->move_to_set(static_cast<g_node *>(member->GetNode()),
                                     static_cast<g_node *>(GetNode()));
