@@ -89,6 +89,9 @@ bool level_cycle::place_pending() {
             // error. Where the sketch is loose, an iteration keeps it near instead.
             if (!next.is_loosely_held || !make_loose_cluster(graph_, geometry, not_loose_))
                 place_node(geometry);
+            // Where a set has only taken back its anchors, the geometry has to be filed again.
+            if (geometry.owner() == &graph_.level_1_list)
+                geometry.move_to_list(&graph_.unknown_list);
             return true;
         }
     }
