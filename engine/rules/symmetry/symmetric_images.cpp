@@ -73,6 +73,23 @@ bool are_drawn_alike(const image_tie &one, const image_tie &other) {
     return !are_drawn_apart(first, second, (place_of(first) - place_of(one.near())).length());
 }
 
+/// Where a line and a circle touch, the circle about a far end that the tie keeps to included, a second
+/// solution lies as near as one likes: the other crossing, or the other tangent through the point.
+bool is_drawn_at_turning_point(const image_tie &one, const image_tie &other) {
+    constexpr double least_cosine = 1.0 / 16.0;
+    const g_node *line = nullptr, *place = nullptr, *round = nullptr;
+    for (const auto &[tie, partner] : {std::pair(&one, &other), std::pair(&other, &one)}) {
+        if (!tie->near().is_line() && tie->far().is_line() && !partner->far().is_line())
+            line = &tie->far(), place = &tie->near(), round = &partner->far();
+        else if (tie->near().is_line() && tie->far().is_point() && partner->far().is_circle_kind())
+            line = &tie->near(), place = &tie->far(), round = &partner->far();
+    }
+    if (!line)
+        return false;
+    const vector2 way = place_of(*place) - place_of(*round);
+    return std::abs(dot(way, line->shape->direction())) < least_cosine * way.length();
+}
+
 far_relation relation_of_fars(const image_tie &one, const image_tie &other) {
     const auto touch = [](g_node &first, g_node &second) {
         return is_or_was_linked(first, second,
@@ -83,7 +100,9 @@ far_relation relation_of_fars(const image_tie &one, const image_tie &other) {
         one.far_image->same_class_for_kind(*other.far_image) || are_drawn_alike(one, other))
         return {.are_alike = true};
     const bool may_touch = !both_are_points && !(one.far().is_line() && other.far().is_line());
-    return {.touch = may_touch && (touch(one.far(), other.far()) || touch(*one.far_image, *other.far_image))};
+    if (may_touch && (touch(one.far(), other.far()) || touch(*one.far_image, *other.far_image)))
+        return {.touch = true};
+    return {.are_alike = is_drawn_at_turning_point(one, other)};
 }
 
 bool any_pair_determines(const image_ties &ties, const g_node &axis, int freedoms) {
