@@ -5,6 +5,7 @@
 #include "engine/graph/p_node.h"
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/curves/spline_g_node.h"
+#include "engine/nodes/g_node/group_links.h"
 #include "engine/numeric/curves/differentiated_row.h"
 #include "engine/numeric/equations/general_kernels.h"
 #include "engine/numeric/iteration/saved_values.h"
@@ -86,14 +87,16 @@ curve_distance_equation::curve_distance_equation(int row, d_node &dimension, equ
             ++row_count;
         }
     }
-    if (connection.type != GRX_TANGENT || !feet[0] || !feet[1])
+    if (connection.type != GRX_TANGENT)
         return;
-    if (meet_at_carried_point()) {
+    const bool are_curves = feet[0] && feet[1];
+    if (are_curves ? meet_at_carried_point() : meet_at_control_point()) {
         shared_contact = true;
         for (std::optional<curve_parameter> &foot : feet)
-            foot->fixed = !foot->pinned;
+            if (foot)
+                foot->fixed = !foot->pinned;
     } else {
-        shared_contact = find_shared_contact() || meet_at_held_ends();
+        shared_contact = are_curves && (find_shared_contact() || meet_at_held_ends());
     }
     if (shared_contact)
         row_count = 1;
@@ -153,6 +156,23 @@ bool curve_distance_equation::meet_at_carried_point() {
     return first && second && (first == second || first->same_set(*second));
 }
 
+/// A line or circle that is drawn touching a spline at a control point through which both pass.
+bool curve_distance_equation::meet_at_control_point() const {
+    const curve_parameter &foot = feet[0] ? *feet[0] : *feet[1];
+    g_node &other = feet[0] ? *connection.second_end_node() : *connection.first_end_node();
+    const spline_g_node *spline = const_cast<g_node &>(*foot.curve).as_spline();
+    g_node *passed = spline ? spline->control_point_at(foot.value) : nullptr;
+    return passed && find_link_between_groups(*passed, other, link_scope::all, [](const d_node &incidence) {
+               return incidence.type == GRX_COINCIDENT && incidence.state != PRUNED;
+           });
+}
+
+/// Each place that is held takes a freedom, which the shared point has taken already.
+int curve_distance_equation::implied_freedoms() const {
+    const auto is_pinned = [](const auto &foot) { return foot && foot->pinned; };
+    return shared_contact ? static_cast<int>(std::ranges::count_if(feet, is_pinned)) : 0;
+}
+
 int curve_distance_equation::assign_columns(int column) {
     int taken = 0;
     for (std::optional<curve_parameter> &foot : feet)
@@ -178,7 +198,7 @@ row_end curve_distance_equation::end_of_row(int end) const {
 std::optional<int> curve_distance_equation::end_of_foot_row(int row) const {
     if (row == 0 && !shared_contact)
         return std::nullopt;
-    return row == 1 && feet[0] ? 0 : 1;
+    return feet[0] && (row == 1 || !feet[1]) ? 0 : 1;
 }
 
 /// Between two curves one foot row puts the feet opposite each other, and the second makes the tangents

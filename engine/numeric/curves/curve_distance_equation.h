@@ -28,7 +28,7 @@ public:
     bool knows_control_points() const override { return true; }
     bool can_drop() const override { return false; }
     curve_parameter *find_parameter(const g_node &curve) override;
-    int implied_freedoms() const override { return shared_contact ? 2 : 0; }
+    int implied_freedoms() const override;
 
     void save_unknowns(saved_values &saved) override;
     void start() override;
@@ -55,6 +55,7 @@ private:
     bool find_shared_contact() const;
     bool meet_at_held_ends() const;
     bool meet_at_carried_point();
+    bool meet_at_control_point() const;
     /// The end whose foot a row is about; none for the distance.
     std::optional<int> end_of_foot_row(int row) const;
     bool compares_tangents(int end) const;

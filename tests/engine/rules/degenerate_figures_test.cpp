@@ -200,5 +200,22 @@ TEST(degenerate_figures, curves_touch_where_a_point_joins_them) {
         )");
 }
 
+// The arc starts at the last control point. That is where it touches the spline, not just beside it.
+TEST(degenerate_figures, arc_goes_on_where_a_loose_spline_ends) {
+    expect_to_pass(R"(
+        point Q0 0 0 fixed
+        point Q1 2 3 fixed
+        point Q2 5.99183 3.98493
+        point Q3 8.02019 -0.02607
+        spline S 3 Q0 Q1 Q2 Q3
+        circle C 11.58622 1.76458 4.01346
+        coincident Q3 C
+        t: tangent C S
+        help t S 1
+        evaluate
+        expect-solved
+    )");
+}
+
 } // namespace
 } // namespace sketch_solver::test
