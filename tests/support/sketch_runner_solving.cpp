@@ -76,6 +76,11 @@ std::set<const sketch_object *> tied_to_surplus(sketch &drawing) {
     return reached;
 }
 
+double rounding_of_curve(const figure &curve) {
+    const auto rounded = [](vector2 control) { return rounding_of(control); };
+    return rounded(std::ranges::max(curve.control_points, {}, rounded));
+}
+
 /// What is frozen, has failed or hangs on a failure is left where it is drawn. But position, direction and
 /// radius may be solved apart: an impossible radius, or an over-defined direction or radius, leaves the
 /// others to be solved.
@@ -93,9 +98,10 @@ void expect_failures_unmoved(sketch &drawing, const std::vector<figure> &drawn) 
         // Its points may have been drawn elsewhere since it was.
         const bool follows_points = !g.recipe.points.empty();
         // The runner itself regenerates a curve in its set, which rounds.
-        const bool has_moved = g.control_points.empty() || !g.set
-                                   ? g != *before
-                                   : difference(g, *before) > 1e-6 * drawing.tolerance();
+        const bool has_moved =
+            g.control_points.empty() || !g.set
+                ? g != *before
+                : difference(g, *before) > 1e-6 * drawing.tolerance() + rounding_of_curve(g);
         ++before;
         if (has_moved && g.is_finite() && must_stay && g.dependences.empty() && !counts_from_offset &&
             !follows_points)
