@@ -40,8 +40,10 @@ void spline_g_node::forget(g_node &erased) {
     g_node::forget(erased);
     if (!has_defining_node(erased, false) && !has_interpolation_node(erased, false))
         return;
+    // One may take another with it, as an equal parameter goes with its contacts.
     for (connector *connection : references.connections.snapshot())
-        connection->remove();
+        if (references.connections.contains(connection))
+            connection->remove();
     remove();
 }
 
