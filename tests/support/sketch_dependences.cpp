@@ -130,26 +130,36 @@ bool hold_fixed_help(dimension &added, dimension_system &engine) {
     });
 }
 
-/// How far the tangent of an offset turns within the error of a help point on it. An offset may have shrunk
-/// to a point, and an undo gives back an earlier help point if the engine's lies within the resolution.
-static double turn_within_error(const help_point &help, const track_point &place) {
-    const double error = 4.0 * std::numeric_limits<double>::epsilon() * help.point.length() +
-                         (help.point - place.point).length();
+namespace {
+
+double rounding_of_point(const help_point &help) {
+    return 4.0 * std::numeric_limits<double>::epsilon() * help.point.length();
+}
+
+double rounding_of_parameter(const help_point &on_ellipse) {
+    return rounding_of_point(on_ellipse) / std::min(on_ellipse.on->radius, on_ellipse.on->minor_radius);
+}
+
+/// How far the tangent turns within the error of a help point. An undo gives back an earlier one if the
+/// engine's lies within the resolution, and an offset may have shrunk to a point.
+double turn_left_open(const help_point &help) {
+    const track_point place = held_place(help);
     const double turn = cross(place.first, place.second) / place.first.length_squared();
+    if (help.on->kind == GRX_ELLIPSE)
+        return rounding_of_parameter(help) * turn;
+    if (help.on->kind != GRX_OFFSET_OF_ELLIPSE)
+        return 0.0;
+    const double error = rounding_of_point(help) + (help.point - place.point).length();
     return std::abs(error * turn / (place.first.length() + distance_from_base(*help.on) * turn));
 }
 
+} // namespace
+
 bool tells_its_place(const help_point &help) {
-    if (help.on->kind == GRX_OFFSET_OF_ELLIPSE)
-        return turn_within_error(help, held_place(help)) < 1e-6;
-    const figure &ellipse = *help.on;
-    if (ellipse.kind != GRX_ELLIPSE)
-        return true;
-    const double thin = std::min(ellipse.radius, ellipse.minor_radius);
-    const double thick = std::max(ellipse.radius, ellipse.minor_radius);
-    const double speed = held_place(help).first.length();
-    const double lost_angle = 4.0 * std::numeric_limits<double>::epsilon() * help.point.length() / thin;
-    return lost_angle * std::max(speed, thin * thick / (speed * speed)) < 1e-6;
+    if (help.on->kind == GRX_ELLIPSE &&
+        !(rounding_of_parameter(help) * held_place(help).first.length() < 1e-6))
+        return false;
+    return turn_left_open(help) < 1e-6;
 }
 
 vector2 place_of(const help_point &help) { return held_place(help).point; }
@@ -162,7 +172,10 @@ double miss_at(const help_point &help, const figure &other) {
     const track_point here = held_place(help);
     if (other.kind == GRX_LINE)
         return std::abs(cross(here.tangent(), unit_vector(other.direction)));
-    return is_curve(other) ? 0.0 : std::abs(dot(other.position - here.point, here.tangent()));
+    if (is_curve(other))
+        return 0.0;
+    const vector2 away = other.position - here.point;
+    return std::max(0.0, std::abs(dot(away, here.tangent())) - turn_left_open(help) * away.length());
 }
 
 double fixed_help_violation(const dimension &measured) {

@@ -4,6 +4,7 @@
 #include "tests/support/sketch_splines.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 
@@ -12,6 +13,7 @@ namespace sketch_solver::test {
 namespace {
 
 constexpr double nearly_zero = 1e-5;
+constexpr double beside_joint = 1e-12;
 
 track ellipse_track(vector2 centre, vector2 major_axis, vector2 minor_axis) {
     return {0.0, 2.0 * std::numbers::pi, true, [=](double t) {
@@ -44,9 +46,9 @@ std::vector<double> samples_of(const track &curve, int steps) {
     for (int i = 0; i <= steps; ++i)
         samples.push_back(std::lerp(curve.lower, curve.upper, double(i) / steps));
     for (const double joint : curve.joints)
-        samples.insert(samples.end(), {joint - 1e-12, joint + 1e-12});
+        samples.insert(samples.end(), {joint - beside_joint, joint + beside_joint});
     if (curve.closed)
-        samples.push_back(curve.upper - 1e-12);
+        samples.push_back(curve.upper - beside_joint);
     std::ranges::sort(samples);
     return samples;
 }
@@ -149,12 +151,16 @@ std::vector<double> zeros_along(const track &curve, const std::function<double(c
     std::ranges::transform(samples, std::back_inserter(values), value);
 
     std::vector<double> zeros;
+    // The zeros on the two sides of a joint would hide each other, and an offset has another point at each.
+    for (const double joint : curve.joints)
+        std::ranges::copy_if(std::array{joint - beside_joint, joint + beside_joint},
+                             std::back_inserter(zeros), [&](double t) { return size(t) < nearly_zero; });
     for (std::size_t i = 0; i < samples.size(); ++i) {
         const std::size_t below = i > 0 ? i - 1 : i, above = std::min(i + 1, samples.size() - 1);
         if (values[i] * values[above] < 0.0) {
             zeros.push_back(sign_change_between(samples[i], samples[above], value));
             // At a corner of its base an offset has two points.
-            if (samples[above] - samples[i] < 1e-11)
+            if (samples[above] - samples[i] < 10.0 * beside_joint)
                 zeros.push_back(samples[above]);
         } else if (values[i] * values[below] >= 0.0 &&
                    std::abs(values[i]) <= std::min(std::abs(values[below]), std::abs(values[above]))) {
