@@ -11,6 +11,26 @@ namespace sketch_solver::test {
 
 namespace {
 
+/// A figure, with the curve under an offset, as it is seen from a place beside it. Far from the origin a
+/// small curve drowns in the rounding of its coordinates.
+class nearby_copy {
+public:
+    nearby_copy(const figure &original, vector2 place) {
+        static_cast<figure &>(base_) = base_of(original);
+        base_.position -= place;
+        for (vector2 &control : base_.control_points)
+            control -= place;
+        seen = original.parent ? offset_of(base_, distance_from_base(original)) : base_;
+    }
+    nearby_copy(const nearby_copy &) = delete;
+    nearby_copy &operator=(const nearby_copy &) = delete;
+
+    figure seen;
+
+private:
+    geometry base_;
+};
+
 std::vector<double> feet_of(vector2 point, const track &curve) {
     return zeros_along(curve, [point](const track_point &at) { return dot(at.point - point, at.tangent()); });
 }
@@ -60,15 +80,16 @@ double lever_of(const track &a, const track &b) {
     return std::max(1.0, std::min(span(a), span(b)));
 }
 
-/// The point of an ellipse, or of an offset of one, with a given tangent has a closed form, so one scan finds
-/// these however flat it is.
-void add_normals_from_ellipse(const figure &curve, const track &other, std::vector<double> &lengths) {
+/// Of normals that are common to both, or at a right angle to the other's. The point of an ellipse, or of an
+/// offset of one, with a given normal has a closed form, so one scan finds these however flat it is.
+void add_normals_from_ellipse(const figure &curve, const track &other, bool at_right_angle,
+                              std::vector<double> &lengths) {
     const figure &ellipse = base_of(curve);
     const double offset = distance_from_base(curve);
     const vector2 major = unit_vector(ellipse.direction), minor = major.perpendicular();
     for (const double side : {-1.0, 1.0}) {
         const auto way_to_ellipse = [&](const track_point &at) {
-            const vector2 normal = side * at.tangent().perpendicular();
+            const vector2 normal = side * (at_right_angle ? at.tangent() : at.tangent().perpendicular());
             const vector2 round =
                 unit_vector({ellipse.radius * dot(normal, major), ellipse.minor_radius * dot(normal, minor)});
             return ellipse.position + ellipse.radius * round.x * major +
@@ -106,17 +127,23 @@ bool cross_at_a_right_angle(const track &a, const track &b) {
 
 } // namespace
 
-std::vector<double> normals_to_curve(vector2 point, const figure &curve) {
+std::vector<double> normals_to_curve(vector2 far_point, const figure &far_curve) {
+    const vector2 place = base_of(far_curve).position, point = far_point - place;
+    const nearby_copy copy(far_curve, place);
+    const figure &curve = copy.seen;
     std::vector<double> lengths;
     if (base_of(curve).kind == GRX_ELLIPSE)
-        add_normals_from_ellipse(curve, turn_about(point), lengths);
+        add_normals_from_ellipse(curve, turn_about(point), false, lengths);
     const track path = track_of(curve);
     for (const double t : feet_of(point, path))
         lengths.push_back((path.at(t).point - point).length());
     return lengths;
 }
 
-std::vector<double> common_normals(const figure &first, const figure &second) {
+std::vector<double> common_normals(const figure &far_first, const figure &far_second) {
+    const vector2 place = base_of(far_first).position;
+    const nearby_copy first_copy(far_first, place), second_copy(far_second, place);
+    const figure &first = first_copy.seen, &second = second_copy.seen;
     if (has_shrunk_to_a_point(first) && has_shrunk_to_a_point(second))
         return {(first.position - second.position).length()};
     if (has_shrunk_to_a_point(first))
@@ -132,9 +159,9 @@ std::vector<double> common_normals(const figure &first, const figure &second) {
          }))
         lengths.push_back((a.at(s).point - b.at(t).point).length());
     if (base_of(first).kind == GRX_ELLIPSE)
-        add_normals_from_ellipse(first, b, lengths);
+        add_normals_from_ellipse(first, b, false, lengths);
     if (base_of(second).kind == GRX_ELLIPSE)
-        add_normals_from_ellipse(second, a, lengths);
+        add_normals_from_ellipse(second, a, false, lengths);
 
     for (const auto &[own, other] : {std::pair(&a, &b), std::pair(&b, &a)})
         for (const double s : sharp_places(own == &a ? first : second, *own))
@@ -151,18 +178,23 @@ std::vector<double> extremes_along(const figure &f, vector2 along) {
     if (f.kind == GRX_CIRCLE)
         return {middle - f.radius, middle + f.radius};
 
-    const track path = track_of(f);
+    const vector2 place = base_of(f).position;
+    const nearby_copy copy(f, place);
+    const track path = track_of(copy.seen);
     std::vector<double> extremes;
     for (const double t :
          zeros_along(path, [along](const track_point &at) { return dot(at.tangent(), along); }))
-        extremes.push_back(dot(path.at(t).point, along));
+        extremes.push_back(dot(place, along) + dot(path.at(t).point, along));
     return extremes;
 }
 
-std::vector<double> gaps_at_right_angles(const figure &first, const figure &second) {
-    if (second.kind == GRX_LINE && first.kind != GRX_LINE)
-        return gaps_at_right_angles(second, first);
+std::vector<double> gaps_at_right_angles(const figure &far_first, const figure &far_second) {
+    if (far_second.kind == GRX_LINE && far_first.kind != GRX_LINE)
+        return gaps_at_right_angles(far_second, far_first);
 
+    const vector2 place = base_of(far_second).position;
+    const nearby_copy first_copy(far_first, place), second_copy(far_second, place);
+    const figure &first = first_copy.seen, &second = second_copy.seen;
     if (first.kind == GRX_CIRCLE && second.kind == GRX_CIRCLE)
         return {
             std::abs((first.position - second.position).length() - std::hypot(first.radius, second.radius))};
@@ -201,6 +233,10 @@ std::vector<double> gaps_at_right_angles(const figure &first, const figure &seco
         if (small->kind != GRX_PARAMETRIC)
             for (const double length : normals_to_curve(small->position, *other))
                 gaps.push_back(length + std::max(std::abs(small->radius), std::abs(small->minor_radius)));
+    if (base_of(first).kind == GRX_ELLIPSE)
+        add_normals_from_ellipse(first, b, true, gaps);
+    if (base_of(second).kind == GRX_ELLIPSE)
+        add_normals_from_ellipse(second, a, true, gaps);
     const double lever = lever_of(a, b);
     for (const auto &[s, t] : zeros_along(a, b, [lever](const track_point &p, const track_point &q) {
              return vector2{dot(p.point - q.point, p.tangent()) / lever, dot(p.tangent(), q.tangent())};

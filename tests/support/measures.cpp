@@ -209,13 +209,18 @@ double measure(const dimension &measured) {
     }
 }
 
-/// Of a point or circle, by the place of the curve that the help parameter names.
+/// By how far `away`, which leads from the place of the help parameter, fails to be a normal there.
+static double slip_along(const track &path, double t, vector2 away) {
+    return away.length() * sine_at(path, t, unit_vector(away).perpendicular());
+}
+
+/// Of a point or circle.
 static double miss_at_help_parameter(const dimension &contact, const geometry &curve, const geometry &round) {
-    const track_point foot = track_of(curve).at(help_parameter(contact, curve));
-    const vector2 spoke = round.position - foot.point;
-    const double wanted = std::abs(contact.value);
+    const track path = track_of(curve);
+    const double t = help_parameter(contact, curve), wanted = std::abs(contact.value);
+    const vector2 spoke = round.position - path.at(t).point;
     const double gap = nearest_to(wanted, gaps(spoke.length(), circle_radius(round), 0.0));
-    return worst(std::abs(gap - wanted), std::abs(dot(spoke, foot.tangent())));
+    return worst(std::abs(gap - wanted), slip_along(path, t, spoke));
 }
 
 /// The scan can overlook a contact where a curve doubles back, and a normal between curves that are far
@@ -241,21 +246,24 @@ static double miss_at_help_parameters(const dimension &contact) {
     const bool line_is_first = contact.ends[0]->kind == GRX_LINE;
     const geometry &curve = *contact.ends[line_is_first ? 1 : 0],
                    &other = *contact.ends[line_is_first ? 0 : 1];
-    const track_point first = track_of(curve).at(help_parameter(contact, curve));
-    const vector2 along = unit_vector(other.direction);
-    const track_point second =
-        other.kind == GRX_LINE
-            ? track_point{other.position + dot(first.point - other.position, along) * along, along, {}}
-            : track_of(other).at(help_parameter(contact, other));
-    const double sine = (contact.type == GRX_NORMAL ? dot : cross)(first.tangent(), second.tangent());
-    // Far from the origin the control points of a small curve are rounded, and its directions with them.
-    const double speed = first.first.length();
-    const double skew = std::abs(sine) - (speed > 0.0 ? rounding_of(first.point) / speed : 0.0);
-    const vector2 gap = first.point - second.point;
+    const auto across = [&contact](vector2 tangent) {
+        return contact.type == GRX_NORMAL ? tangent.perpendicular() : tangent;
+    };
+    const track path = track_of(curve);
+    const double t = help_parameter(contact, curve);
+    const vector2 place = path.at(t).point;
+    if (other.kind == GRX_LINE)
+        return worst(distance_to_line(place, other), sine_at(path, t, across(heading(other))));
+
+    const track other_path = track_of(other);
+    const double u = help_parameter(contact, other);
+    const vector2 gap = other_path.at(u).point - place;
+    const double skew = std::min(sine_at(path, t, across(other_path.at(u).tangent())),
+                                 sine_at(other_path, u, across(path.at(t).tangent())));
     if (!is_distance)
         return worst(gap.length(), skew);
-    const double slant = dot(gap, first.tangent()) / std::max(gap.length(), 1.0);
-    return worst(std::abs(gap.length() - std::abs(contact.value)), worst(skew, std::abs(slant)));
+    const double slant = slip_along(path, t, gap) / std::max(gap.length(), 1.0);
+    return worst(std::abs(gap.length() - std::abs(contact.value)), worst(skew, slant));
 }
 
 double violation(const dimension &measured) {

@@ -55,6 +55,11 @@ bool follows_itself(const geometry &curve) {
     return false;
 }
 
+/// A parameter beyond the range counts as the end.
+double held_parameter(const help_point &help, const track &path) {
+    return path.closed ? help.parameter : std::clamp(help.parameter, path.lower, path.upper);
+}
+
 track_point held_place(const help_point &help) {
     const figure &curve = *help.on;
     const track path = track_of(curve);
@@ -65,7 +70,7 @@ track_point held_place(const help_point &help) {
         return path.at(feet.empty() ? 0.0 : std::ranges::min(feet, {}, gap));
     }
     if (curve.kind != GRX_ELLIPSE)
-        return path.at(path.closed ? help.parameter : std::clamp(help.parameter, path.lower, path.upper));
+        return path.at(held_parameter(help, path));
     const vector2 offset = help.point - curve.position;
     const vector2 major = unit_vector(curve.direction);
     return path.at(std::atan2(cross(major, offset) / curve.minor_radius, dot(major, offset) / curve.radius));
@@ -178,6 +183,14 @@ double miss_at(const help_point &help, const figure &other) {
     return std::max(0.0, std::abs(dot(away, here.tangent())) - turn_left_open(help) * away.length());
 }
 
+/// Between `direction` and the tangent at the place of `help`.
+static double sine_with(const help_point &help, vector2 direction) {
+    if (help.on->control_points.empty())
+        return std::abs(cross(held_place(help).tangent(), direction));
+    const track path = track_of(*help.on);
+    return sine_at(path, held_parameter(help, path), direction);
+}
+
 double fixed_help_violation(const dimension &measured) {
     double missed = 0.0;
     for (const help_point &help : measured.help) {
@@ -187,10 +200,13 @@ double fixed_help_violation(const dimension &measured) {
         const geometry &other = *measured.ends[measured.ends[0] == help.on ? 1 : 0];
         if (!is_curve(other)) {
             missed = std::max(missed, miss_at(help, other));
-        } else if (const auto there = std::ranges::find(measured.help, &other, &help_point::on);
-                   there != measured.help.end() && tells_its_place(*there)) {
-            missed = std::max({missed, std::abs(dot(held_place(*there).point - here.point, here.tangent())),
-                               std::abs(cross(held_place(*there).tangent(), here.tangent()))});
+        } else if (const auto found = std::ranges::find(measured.help, &other, &help_point::on);
+                   found != measured.help.end() && tells_its_place(*found)) {
+            const track_point there = held_place(*found);
+            const vector2 away = there.point - here.point;
+            missed =
+                std::max({missed, away.length() * sine_with(help, unit_vector(away).perpendicular()),
+                          std::min(sine_with(help, there.tangent()), sine_with(*found, here.tangent()))});
         }
     }
     return missed;

@@ -1,6 +1,7 @@
 #include "tests/support/track.h"
 
 #include "tests/support/sketch_offsets.h"
+#include "tests/support/sketch_sets.h"
 #include "tests/support/sketch_splines.h"
 
 #include <algorithm>
@@ -141,6 +142,17 @@ track_point bezier_piece(const figure &chain, int piece, double u) {
                   c = interpolate(control(2), control(3), u);
     const vector2 from = interpolate(a, b, u), to = interpolate(b, c, u);
     return {interpolate(from, to, u), 3.0 * (to - from), 6.0 * (c - 2.0 * b + a), u > 0.5};
+}
+
+double sine_at(const track &curve, double t, vector2 direction) {
+    const track_point here = curve.at(t), before = curve.at(t - 1e-9), after = curve.at(t + 1e-9);
+    const double first = cross(before.tangent(), direction), last = cross(after.tangent(), direction);
+    if (first * last <= 0.0 && (after.point - before.point).length() < 1e-6)
+        return 0.0;
+    const double sine =
+        std::min({std::abs(cross(here.tangent(), direction)), std::abs(first), std::abs(last)});
+    const double speed = here.first.length();
+    return speed > 0.0 ? std::max(0.0, sine - rounding_of(here.point) / speed) : sine;
 }
 
 std::vector<double> zeros_along(const track &curve, const std::function<double(const track_point &)> &f) {

@@ -51,6 +51,10 @@ int piece_count(const figure &chain);
 /// Piece number `piece` at `u`, which runs from 0 to 1 over it.
 track_point bezier_piece(const figure &chain, int piece, double u);
 
+/// The sine between `direction` and the tangent at `t`, beyond what the rounding of control points far from
+/// the origin explains. A corner has every tangent through which the curve turns there.
+double sine_at(const track &curve, double t, vector2 direction);
+
 /// The parameters at which `f` changes its sign, also by a jump at a joint, or comes within 1e-5 of zero.
 std::vector<double> zeros_along(const track &curve, const std::function<double(const track_point &)> &f);
 
