@@ -58,7 +58,9 @@ std::set<const sketch_object *> tied_to_surplus(sketch &drawing) {
     }
     std::set<const sketch_object *> held{nullptr};
     for (const geometry &g : drawing.geometries()) {
-        if (const g_status_code status = drawing.status(g); status == G_FIXED || status == G_FROZEN)
+        // A frozen member of a set goes with it.
+        if (const g_status_code status = drawing.status(g);
+            status == G_FIXED || (status == G_FROZEN && !g.set))
             held.insert(&g);
         ties.push_back({&g, g.set, g.parent, g.defining});
         ties.back().insert(ties.back().end(), g.recipe.points.begin(), g.recipe.points.end());
