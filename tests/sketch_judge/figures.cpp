@@ -488,6 +488,26 @@ void patterned_ring(pen &draw) {
         draw.hole(origin, draw.random.one_of({4.0, 5.0}));
 }
 
+/// Images of images, most of them in axes that are images themselves.
+void kaleidoscope(pen &draw) {
+    const vector2 base{draw.length(1, 3), draw.length(1, 3)};
+    if (draw.random.chance(0.5))
+        draw.hole(base, 1.0);
+    else
+        draw.segment(base, base + draw.random.one_of({north, east, at(1, 2), at(2, -1)}));
+    const std::vector<std::pair<vector2, vector2>> axes{{origin, north},
+                                                        {origin, east},
+                                                        {at(3, 0), north},
+                                                        {at(0, 4), east},
+                                                        {origin, at(1, 1)},
+                                                        {origin, at(1, -1)},
+                                                        {origin, polar(1.0, pi / 3.0)}};
+    for (int left = draw.random.between(1, 3); left > 0; --left) {
+        const auto [through, along] = draw.random.one_of(axes);
+        draw.mirror_all({GRX_LINE, through, unit_vector(along)});
+    }
+}
+
 } // namespace
 
 dimension relation(dimension_type_code type, std::vector<geometry *> ends, double value) {
@@ -503,6 +523,13 @@ exact_figure random_patterned_figure(figure_dice &random) {
     pen draw(drawn, random);
     random.one_of({patterned_row, patterned_row, mirrored_row, patterned_grid, patterned_ring, patterned_ring,
                    patterned_ring})(draw);
+    return drawn;
+}
+
+exact_figure random_mirrored_figure(figure_dice &random) {
+    exact_figure drawn;
+    pen draw(drawn, random);
+    kaleidoscope(draw);
     return drawn;
 }
 

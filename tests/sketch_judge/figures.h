@@ -19,6 +19,8 @@ struct exact_figure {
 exact_figure random_figure(figure_dice &random);
 /// One or two patterns, with the instances of a small figure.
 exact_figure random_patterned_figure(figure_dice &random);
+/// A small figure with its images in up to three axes.
+exact_figure random_mirrored_figure(figure_dice &random);
 
 dimension relation(dimension_type_code type, std::vector<geometry *> ends, double value = 0.0);
 

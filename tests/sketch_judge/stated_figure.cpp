@@ -306,7 +306,9 @@ std::vector<std::string> lines_of(std::deque<geometry> &geometries, std::vector<
 
 std::vector<std::string> stated_figure(unsigned seed) {
     figure_dice random(seed);
-    exact_figure drawn = seed < FIRST_PATTERN_SEED ? random_figure(random) : random_patterned_figure(random);
+    exact_figure drawn = seed < FIRST_PATTERN_SEED  ? random_figure(random)
+                         : seed < FIRST_MIRROR_SEED ? random_patterned_figure(random)
+                                                    : random_mirrored_figure(random);
     if (random.chance(0.25))
         turn_whole(drawn.geometries, random.real(0.0, 360.0 * degree));
     fix_some(drawn.geometries, random);
