@@ -16,7 +16,7 @@ double relation_keep_score(const link_end &spoke) {
 
     const auto joins = [](const d_node &connection) {
         // The relation's own constraint has stepped aside for its spokes.
-        return connection.type != GRX_EQUAL_RADIUS && connection.first_end->is_enabled();
+        return !connection.is_equal_radius_like() && connection.first_end->is_enabled();
     };
     if (find_connection_between(geometry.links, image.links, joins))
         return joined_score + tie_break;

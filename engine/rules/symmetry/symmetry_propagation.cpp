@@ -140,7 +140,7 @@ void prune_symmetry_family_b(graph_contents &graph, node_list &fixed_incidences)
         relations.propagate_connections_in_order();
     }
     // With one symmetry left between two centres, there is one to be found implied.
-    prune_symmetries_same_position(graph, mirrored_kinds::points_and_circles);
+    prune_symmetries_same_position(graph);
     prune_symmetry_consequences(mirrors);
     prune_symmetric_points_on_parallels(graph);
 }

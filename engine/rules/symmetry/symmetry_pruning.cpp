@@ -121,14 +121,9 @@ private:
     std::unordered_map<int, std::vector<angle_part>> by_member_;
 };
 
-bool is_of_kinds(const hub_node &hub, mirrored_kinds kinds) {
-    return (hub.end_1_geometry()->folded_kind() == GRX_POINT) ==
-           (kinds == mirrored_kinds::points_and_circles);
-}
-
 /// The connections that keep the radii equal stay.
 void drop_centres(hub_node &hub) {
-    if (is_of_kinds(hub, mirrored_kinds::points_and_circles))
+    if (hub.end_1_geometry()->folded_kind() == GRX_POINT)
         hub.retire_connections(PRUNED);
     else
         hub.release_positions();
@@ -141,7 +136,7 @@ bool has_one_centre_on_axis(const symmetry &pair) {
 
 } // namespace
 
-void prune_symmetries_same_position(graph_contents &graph, mirrored_kinds kinds) {
+void prune_symmetries_same_position(graph_contents &graph) {
     label_map<hub_node *> best_of;
     for (const symmetry &pair : enabled_symmetries(graph)) {
         if (!pair.has(HUB_POSITIONS) || !pair.first.has_position_kind() || pair.first.centre_label == 0)
@@ -156,15 +151,12 @@ void prune_symmetries_same_position(graph_contents &graph, mirrored_kinds kinds)
             if (keep_score(*other) > keep_score(*best->second))
                 std::swap(other, best->second);
         }
-        if (is_of_kinds(*other, kinds))
-            drop_centres(*other);
+        drop_centres(*other);
     }
 }
 
 void prune_symmetry(graph_contents &graph) {
     angle_part_pruning(graph).run();
-    prune_symmetries_same_position(graph, mirrored_kinds::ellipses);
-
     const mirror_map mirrors(graph);
     prune_double_symmetries_pass(mirrors);
     prune_double_symmetry_pass(mirrors);

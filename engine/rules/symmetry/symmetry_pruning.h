@@ -7,10 +7,8 @@ namespace sketch_solver {
 class graph_contents;
 class mirror_map;
 
-enum class mirrored_kinds { points_and_circles, ellipses };
-
-/// Of the symmetries between the same two centres one keeps its position part; those of `kinds` give it up.
-void prune_symmetries_same_position(graph_contents &graph, mirrored_kinds kinds);
+/// Of the symmetries between the same two centres one keeps its position part.
+void prune_symmetries_same_position(graph_contents &graph);
 
 // These know that three lines meet in one point, and take away what says so again.
 
