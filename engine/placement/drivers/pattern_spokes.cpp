@@ -85,7 +85,9 @@ int record_pattern_pair_side(const sorted_links &links) {
     case class_pair(pattern_end_spoke, pattern_end_spoke):
         return orientation_if(spoke.is_angular_type() != earlier.is_angular_type());
     case class_pair(distance_like, pattern_node_spoke):
-        return side_case_pattern_distance(links.second.move, links.first.move);
+        // A relation that has kept only the directions of its lines does not tell where the centre lies.
+        return spoke.needs_position_test() ? side_case_pattern_distance(links.second.move, links.first.move)
+                                           : NOT_RECORDABLE;
     case class_pair(pattern_node_spoke, pattern_node_spoke):
         return orientation_if(line_pairs_place_pattern(links.first.move, links.second.move));
     default:

@@ -40,32 +40,127 @@ std::vector<d_node *> contacts_in_order_of_staying(graph_contents &graph) {
     return contacts;
 }
 
-/// In a grid a contact is the image of others under each pattern, so the classes are closed over all of them.
+/// Fixed geometry touches whatever the relations say. Where such a contact repeats another, the relation that
+/// makes a fixed line an image of others need not say where the line lies.
+class fixed_images {
+public:
+    explicit fixed_images(std::span<const pattern_relation> relations) {
+        for (const pattern_relation &relation : relations)
+            for (const g_node *instance : {relation.first, relation.second})
+                if (instance->is_line() && instance->is_plainly_fixed())
+                    hubs_[instance->rigid_label].push_back(relation.hub);
+    }
+
+    /// Only of a line with one relation, which surely joins it to the geometry of the other contacts.
+    void release_line_of(const d_node &contact) {
+        for (const g_node *end : {contact.first_end_node(), contact.second_end_node()}) {
+            const auto found = hubs_.find(end->rigid_label);
+            if (end->is_line() && found != hubs_.end() && found->second.size() == 1)
+                found->second[0]->release_positions();
+        }
+    }
+
+private:
+    std::unordered_map<int, small_array<hub_node *, 2>> hubs_;
+};
+
+/// The contacts, in classes of those that are images of each other. In a grid a contact is the image of
+/// others under each pattern, so the classes are closed over all of them.
+class contact_classes {
+public:
+    contact_classes(const pattern_map &patterns, const std::vector<d_node *> &contacts)
+        : patterns_(patterns), contacts_(contacts) {
+        for (int index = 0; index < static_cast<int>(contacts.size()); ++index)
+            for (const pattern_node *pattern : patterns.patterns_of(*contacts[index]))
+                if (const std::optional<step_key> key = patterns.image_key(*contacts[index], *pattern))
+                    classes_.join({0, first_with_.try_emplace(*key, index).first->second}, {0, index}, 0);
+        firsts_.assign(static_cast<std::size_t>(classes_.size()), -1);
+        for (int index = 0; index < static_cast<int>(contacts.size()); ++index)
+            if (const auto place = classes_.find({0, index}); place && firsts_[place->root] < 0)
+                firsts_[place->root] = index;
+    }
+
+    /// The first of each class stays.
+    void prune_images() {
+        fixed_images lines(patterns_.relations());
+        std::vector<bool> has_one_that_stays(static_cast<std::size_t>(classes_.size()));
+        for (int index = 0; index < static_cast<int>(contacts_.size()); ++index) {
+            d_node &contact = *contacts_[index];
+            const auto place = classes_.find({0, index});
+            if (!place || contact.first_end->is_disabled())
+                continue;
+            if (has_one_that_stays[place->root] && !contact.has_flag(D_PARAMETER_NODES)) {
+                if (contact.type == GRX_COINCIDENT && contact.is_out_of_play())
+                    lines.release_line_of(contact);
+                else
+                    contact.retire(PRUNED);
+            }
+            has_one_that_stays[place->root] = true;
+        }
+    }
+
+    /// A mirror image of what will go as an image says nothing new either. That the mirror maps a point onto
+    /// itself may be known from a contact that will go as well, so this comes first.
+    void prune_mirrored_images(const mirror_map &mirrors) {
+        for (d_node *contact : contacts_)
+            if (contact->first_end->is_enabled() && !contact->has_flag(D_PARAMETER_NODES) &&
+                mirrors_an_image(*contact, mirrors))
+                contact->retire(PRUNED);
+    }
+
+private:
+    const d_node &first_of_class(int index) const {
+        return *contacts_[firsts_[classes_.find({0, index})->root]];
+    }
+
+    bool mirrors_an_image(const d_node &contact, const mirror_map &mirrors) const {
+        g_node &first = *contact.first_end_node(), &second = *contact.second_end_node();
+        for (const auto &[end, other] : {std::pair(&first, &second), std::pair(&second, &first)})
+            for (const symmetry &pair : mirrors.of(*end))
+                if (const mirror_image far = mirrors.image_of(*other, pair.axis);
+                    far && far.reason != &contact && is_pruned_image(contact, pair.second, *far.node))
+                    return true;
+        return false;
+    }
+
+    /// Whether such a contact between the two is the image of another that stays.
+    bool is_pruned_image(const d_node &contact, const g_node &one, const g_node &other) const {
+        for (const g_node *end : {&one, &other})
+            for (const pattern_node *pattern : patterns_.patterns_of(*end)) {
+                const auto key = patterns_.image_key(contact.type, one, other, *pattern);
+                const auto found = key ? first_with_.find(*key) : first_with_.end();
+                if (found == first_with_.end())
+                    continue;
+                const d_node &staying = first_of_class(found->second);
+                const bool joins_them = staying.first_end_node()->same_set(one)
+                                            ? staying.second_end_node()->same_set(other)
+                                            : staying.first_end_node()->same_set(other) &&
+                                                  staying.second_end_node()->same_set(one);
+                if (&staying != &contact && !joins_them && staying.first_end->is_enabled())
+                    return true;
+            }
+        return false;
+    }
+
+    const pattern_map &patterns_;
+    const std::vector<d_node *> &contacts_;
+    step_classes<int> classes_;
+    step_map<int> first_with_;
+    std::vector<int> firsts_; ///< by class
+};
+
 void prune_duplicates_by_level(graph_contents &graph, const node_list &fixed_incidences) {
-    const pattern_map patterns(graph);
     std::vector<d_node *> contacts;
     for (d_node *given : fixed_incidences.members<d_node>())
         if (is_contact(*given) && given->first_end->is_enabled())
             contacts.push_back(given);
     std::ranges::copy(contacts_in_order_of_staying(graph), std::back_inserter(contacts));
 
-    const int count = static_cast<int>(contacts.size());
-    step_classes<int> images;
-    step_map<int> first_with;
-    for (int index = 0; index < count; ++index)
-        for (const pattern_node *pattern : patterns.patterns_of(*contacts[index]))
-            if (const std::optional<step_key> key = patterns.image_key(*contacts[index], *pattern))
-                images.join({0, first_with.try_emplace(*key, index).first->second}, {0, index}, 0);
-
-    std::vector<bool> has_one_that_stays(static_cast<std::size_t>(images.size()));
-    for (int index = 0; index < count; ++index) {
-        const auto place = images.find({0, index});
-        if (!place)
-            continue;
-        if (has_one_that_stays[place->root] && !contacts[index]->has_flag(D_PARAMETER_NODES))
-            contacts[index]->retire(PRUNED);
-        has_one_that_stays[place->root] = true;
-    }
+    const pattern_map patterns(graph);
+    contact_classes classes(patterns, contacts);
+    if (current_solving_context().symmetric_count > 0)
+        classes.prune_mirrored_images(mirror_map(graph));
+    classes.prune_images();
 }
 
 // ---- Cycles of relations ----

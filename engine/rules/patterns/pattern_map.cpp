@@ -124,14 +124,15 @@ std::optional<orbit_place> pattern_map::place_at(int label, const pattern_node &
     return orbit_place{found->root, reduced(found->offset, modulus), modulus};
 }
 
-std::optional<step_key> pattern_map::image_key(const d_node &connection, const pattern_node &pattern) const {
-    const std::optional<orbit_place> first = place_of(*connection.first_end_node(), pattern);
-    const std::optional<orbit_place> second = place_of(*connection.second_end_node(), pattern);
+std::optional<step_key> pattern_map::image_key(dimension_type_code type, const g_node &first_end,
+                                               const g_node &second_end, const pattern_node &pattern) const {
+    const std::optional<orbit_place> first = place_of(first_end, pattern);
+    const std::optional<orbit_place> second = place_of(second_end, pattern);
     if (!first || !second)
         return std::nullopt;
     const step_count modulus = std::gcd(first->modulus, second->modulus);
     const auto key_from = [&](const orbit_place &from, const orbit_place &to) {
-        return step_key{pattern.rigid_label, connection.type, from.orbit, to.orbit,
+        return step_key{pattern.rigid_label, type, from.orbit, to.orbit,
                         reduced(to.step - from.step, modulus)};
     };
     return std::min(key_from(*first, *second), key_from(*second, *first));

@@ -93,7 +93,13 @@ public:
 
     /// Equal for connections of one type that are images of each other; none when the connection has no
     /// images.
-    std::optional<step_key> image_key(const d_node &connection, const pattern_node &pattern) const;
+    std::optional<step_key> image_key(const d_node &connection, const pattern_node &pattern) const {
+        return image_key(connection.type, *connection.first_end_node(), *connection.second_end_node(),
+                         pattern);
+    }
+    /// The key that a connection of this type between the two would have.
+    std::optional<step_key> image_key(dimension_type_code type, const g_node &first_end,
+                                      const g_node &second_end, const pattern_node &pattern) const;
 
 private:
     void enter(int label, pattern_node &pattern);
