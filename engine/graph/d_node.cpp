@@ -190,7 +190,7 @@ int d_node::compare_to(const node &other) const {
     return first_end_node()->compare_to(*theirs.first_end_node());
 }
 
-dimension_type_code d_node::measure_type() const { return sketch_solver::measure_type(access->type); }
+dimension_type_code d_node::measure_type() const { return sketch_solver::measure_type(type); }
 
 bool d_node::is_angular_type() const { return sketch_solver::is_angular_type(type); }
 
