@@ -2,6 +2,8 @@
 
 #include "engine/nodes/shapes/solve_geometry.h"
 
+#include <algorithm>
+
 namespace sketch_solver {
 
 /// A curve at one parameter, with that parameter.
@@ -13,8 +15,9 @@ struct curve_point : curve_values {
     curve_point(const solve_geometry &curve, double t, bool current = true)
         : curve_point(t, curve.evaluate(t, current)) {}
 
-    /// False at a cusp, and where the application answers no number.
-    bool has_tangent() const { return first.length() >= epsilon; }
+    /// False at a cusp, and where the application answers no number. On a large curve the rounding of the
+    /// parameter leaves some speed even there.
+    bool has_tangent() const { return first.length() >= epsilon * std::max(1.0, second.length()); }
 
     double parameter = 0.0;
 };

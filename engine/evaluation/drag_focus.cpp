@@ -3,6 +3,7 @@
 #include "engine/evaluation/node_graph.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/groups/owner_group_node.h"
+#include "engine/nodes/sets/set_node.h"
 
 #include <algorithm>
 
@@ -60,6 +61,10 @@ drag_focus::drag_focus(const node_graph &partition) {
             if (const node_list *members = moving[next]->member_list())
                 for (g_node *member : members->members<g_node>())
                     moving.insert(member);
+            // An anchor that was not solved has no part in the plan, and goes along all the same.
+            if (const set_node *set = as_set(moving[next]))
+                for (g_node *anchor : set->joined())
+                    moving.insert(anchor);
         }
     };
     spread();
