@@ -8,7 +8,8 @@ namespace sketch_solver {
 
 curve_frame::curve_frame(const curve_point &at)
     : curve_point(at), speed(at.has_tangent() ? first.length() : 1.0), tangent(first / speed),
-      tangent_rate((second - dot(tangent, second) * tangent) / speed) {}
+      // Right across the tangent: beside a place where the curve stands still the rounding along it is large.
+      tangent_rate(cross(second, tangent) / speed * tangent.perpendicular()) {}
 
 vector2 third_derivative(const solve_geometry &curve, double t, bool current) {
     if (curve.kind == GRX_ELLIPSE)

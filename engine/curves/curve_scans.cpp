@@ -178,13 +178,15 @@ void add_corner_roots(curve_pair_functor &condition, pair_side side, const std::
 
 double turn_limited_step(const solve_geometry &curve, const curve_frame &from, double shortest,
                          double longest) {
+    // Where the curve stands still nothing tells how soon it turns.
+    if (!from.has_tangent())
+        return shortest;
     const double rate = from.tangent_rate.length();
     double step = rate * longest > largest_turn ? std::max(largest_turn / rate, shortest) : longest;
     // The bend may tighten on the way.
     const double least_cosine = std::cos(1.5 * largest_turn);
     while (step > 2.0 * shortest &&
-           dot(from.tangent, curve_frame_at(curve, from.parameter + step).tangent) < least_cosine &&
-           from.has_tangent())
+           dot(from.tangent, curve_frame_at(curve, from.parameter + step).tangent) < least_cosine)
         step *= 0.5;
     return step;
 }
