@@ -6,10 +6,16 @@
 
 namespace sketch_solver {
 
+/// What of `second` turns the unit vector `tangent`. A slow curve would magnify what is only rounding.
+static vector2 turning_part(vector2 second, vector2 tangent) {
+    const double across = cross(second, tangent);
+    const bool is_rounding = across * across < epsilon * epsilon * second.length_squared();
+    return is_rounding ? vector2{} : across * tangent.perpendicular();
+}
+
 curve_frame::curve_frame(const curve_point &at)
     : curve_point(at), speed(at.has_tangent() ? first.length() : 1.0), tangent(first / speed),
-      // Right across the tangent: beside a place where the curve stands still the rounding along it is large.
-      tangent_rate(cross(second, tangent) / speed * tangent.perpendicular()) {}
+      tangent_rate(turning_part(second, tangent) / speed) {}
 
 vector2 third_derivative(const solve_geometry &curve, double t, bool current) {
     if (curve.kind == GRX_ELLIPSE)

@@ -9,24 +9,18 @@
 namespace sketch_solver {
 namespace {
 
-/// Where a curve stands still for a moment, as at a doubled control point, it leaves along its second
-/// derivative and arrives against it. Zero when that vanishes too.
-vector2 normal_at(const curve_point &at, bool arrives) {
-    if (at.has_tangent())
-        return unit_vector(at.first).perpendicular();
-    if (!(at.second.length() >= epsilon))
-        return {};
-    return unit_vector(arrives ? -at.second : at.second).perpendicular();
+/// No number where a curve lingers, as at a tripled control point: there an offset has no place.
+vector2 normal_at(const curve_point &at) {
+    return at.has_tangent() ? unit_vector(at.first).perpendicular() : vector2{NAN, NAN};
 }
 
-bool is_end_of(const solve_geometry &curve, const curve_point &at) {
-    return !at.has_tangent() && curve.is_bounded() && at.parameter >= curve.parameter_limits().upper;
-}
-
-curve_values displaced(const curve_point &at, vector2 third, double distance, bool arrives) {
+curve_values displaced(const curve_point &at, vector2 third, double distance) {
     if (!at.has_tangent())
-        return {at.point + distance * normal_at(at, arrives), at.first, at.second};
+        return {at.point + distance * normal_at(at), at.first, at.second};
     const curve_frame frame(at);
+    // It does not turn, or comes to rest, where nothing can be told from the third derivative.
+    if (frame.tangent_rate == vector2{})
+        return {frame.offset_point(distance), at.first, at.second};
     const double acceleration = dot(frame.tangent, at.second);
     const double its_rate = dot(frame.tangent_rate, at.second) + dot(frame.tangent, third);
     const vector2 tangent_bend =
@@ -43,8 +37,7 @@ double with_sign_of(offset_side side, double distance) {
 
 curve_values offset_point_and_derivatives(const solve_geometry &base, double t, double distance,
                                           bool current) {
-    const curve_point at(base, t, current);
-    return displaced(at, third_derivative(base, t, current), distance, is_end_of(base, at));
+    return displaced({base, t, current}, third_derivative(base, t, current), distance);
 }
 
 offset_shape::offset_shape(void *application, const solve_geometry &parent_shape)
@@ -76,9 +69,8 @@ curve_values offset_shape::evaluate(double parameter, bool current) const {
 
 curve_discontinuity offset_shape::discontinuity_data(int index, discontinuity_side from, bool current) const {
     const auto [t, values] = base.discontinuity_data(index, from, current);
-    const bool arrives = from == GRX_DS_LOWER;
-    const vector2 third = third_derivative(base, arrives ? t - 2.0 * parameter_tolerance() : t, current);
-    return {t, displaced({t, values}, third, offset_distance(current), arrives)};
+    const double inside = from == GRX_DS_LOWER ? t - 2.0 * parameter_tolerance() : t;
+    return {t, displaced({t, values}, third_derivative(base, inside, current), offset_distance(current))};
 }
 
 double offset_shape::offset_distance(bool current) const {
@@ -89,8 +81,7 @@ double offset_shape::offset_distance(bool current) const {
 }
 
 vector2 offset_shape::offset_vector(double parameter, bool current) const {
-    const curve_point at(base, parameter, current);
-    return offset_distance(current) * normal_at(at, is_end_of(base, at));
+    return offset_distance(current) * normal_at({base, parameter, current});
 }
 
 // ---- Exchange with the application ----

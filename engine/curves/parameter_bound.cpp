@@ -16,15 +16,13 @@ curve_point parameter_bound::point_record(const solve_geometry &curve, discontin
 
 namespace {
 
-/// The unit tangent on one side of a corner. A piece that comes to rest there still has a direction; without
-/// one, every line would touch. Of its speed rounding may have left something.
+/// The unit tangent on one side of a corner. A piece that lingers there still has a direction; without one,
+/// every line would touch.
 vector2 tangent_at_corner(const curve_point &at, const solve_geometry &curve, discontinuity_side side) {
     constexpr double nearby_share = 0.01;
     const double sense = side == GRX_DS_UPPER ? 1.0 : -1.0;
-    if (at.first.length() > zero_tolerance())
+    if (at.has_tangent())
         return unit_vector(at.first);
-    if (at.second.length() > zero_tolerance())
-        return unit_vector(sense * at.second);
     const parameter_range range = curve.parameter_limits();
     const double nearby = at.parameter + sense * nearby_share * (range.upper - range.lower);
     return unit_vector(sense * (curve.evaluate(nearby).point - at.point));

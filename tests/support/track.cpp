@@ -34,8 +34,11 @@ track bezier_track(const figure &chain) {
                     return bezier_piece(chain, piece, t - piece);
                 }};
     for (int joint = chain.closed ? 0 : 1; joint < pieces; ++joint) {
-        const vector2 before = bezier_piece(chain, (joint + pieces - 1) % pieces, 1.0).first;
-        if ((bezier_piece(chain, joint, 0.0).first - before).length() > 1e-9 * before.length())
+        const track_point before = bezier_piece(chain, (joint + pieces - 1) % pieces, 1.0);
+        const track_point after = bezier_piece(chain, joint, 0.0);
+        // Where both pieces stand still the curve may turn all the same.
+        if ((after.first - before.first).length() > 1e-9 * before.first.length() ||
+            (after.tangent() - before.tangent()).length() > 1e-9)
             curve.joints.push_back(joint);
     }
     return curve;

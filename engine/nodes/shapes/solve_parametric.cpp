@@ -7,17 +7,18 @@
 
 namespace sketch_solver {
 
-/// Beside a place where the curve comes to rest, as at a doubled control point, the first derivative is the
-/// difference of nearly equal numbers, and its direction only rounding. It is really that of the second.
-static void steady_tangent(curve_values &at, double period, double tolerance) {
+/// Where the curve comes to rest, as at a doubled control point, the first derivative is the difference of
+/// nearly equal numbers, and its direction only rounding. It is really that of the second, in which the curve
+/// leaves and against which it arrives.
+void solve_parametric::steady_tangent(curve_values &at, bool arrives) const {
     constexpr double nearest_share = 1e-10;
-    const double nearest = nearest_share * period;
-    if (!(at.first.length_squared() < nearest * nearest * at.second.length_squared()))
+    const double nearest = nearest_share * period();
+    const double bend = at.second.length_squared();
+    if (!(at.first.length_squared() < nearest * nearest * bend))
         return;
-    const double bend = at.second.length();
-    const vector2 heading = at.second / bend;
-    const double speed = dot(at.first, heading);
-    at.first = std::abs(speed) > tolerance * bend ? speed * heading : vector2{};
+    const double way_past_rest = dot(at.first, at.second) / bend;
+    const bool is_before = std::abs(way_past_rest) > tolerance ? way_past_rest < 0.0 : arrives;
+    at.first = (is_before ? -nearest : nearest) * at.second;
 }
 
 solve_parametric::solve_parametric(void *application, geometry_type_code shape_kind)
@@ -36,7 +37,7 @@ curve_values solve_parametric::evaluate(double parameter, bool current) const {
         return {nowhere, nowhere, nowhere};
     }
     curve_values at = cache.enabled ? cached_values(parameter) : raw_values(parameter);
-    steady_tangent(at, period(), tolerance);
+    steady_tangent(at, limits.bounded && parameter > limits.upper - tolerance);
     return mapped_values(at, current);
 }
 
@@ -64,7 +65,8 @@ vector2 solve_parametric::curve_direction(bool current) const {
 
 curve_discontinuity solve_parametric::discontinuity_data(int index, discontinuity_side side,
                                                          bool current) const {
-    const curve_discontinuity raw = application_discontinuity_data(index, side);
+    curve_discontinuity raw = application_discontinuity_data(index, side);
+    steady_tangent(raw.values, side == GRX_DS_LOWER);
     return {raw.parameter, mapped_values(raw.values, current)};
 }
 

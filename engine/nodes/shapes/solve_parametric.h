@@ -40,6 +40,10 @@ public:
     void take_current_values() override;
 
 protected:
+    /// Gives a place at which the curve stands still the tangent of its surroundings. `arrives` tells whether
+    /// the values belong to the stretch that ends there.
+    void steady_tangent(curve_values &at, bool arrives) const;
+
     /// The curve before any transform, at a parameter that has been wrapped into the period.
     virtual curve_values raw_values(double parameter) const { return application_evaluate(parameter, false); }
 

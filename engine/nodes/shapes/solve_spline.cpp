@@ -48,7 +48,9 @@ curve_values solve_spline::values_on(double parameter, discontinuity_side side) 
 curve_discontinuity solve_spline::discontinuity_data(int index, discontinuity_side side, bool current) const {
     const double t = breaks_[index - 1];
     const bool ends_period = t == limits.lower && side == GRX_DS_LOWER;
-    return {t, mapped_values(values_on(ends_period ? limits.upper : t, side), current)};
+    curve_values values = values_on(ends_period ? limits.upper : t, side);
+    steady_tangent(values, side == GRX_DS_LOWER);
+    return {t, mapped_values(values, current)};
 }
 
 void solve_spline::set_control_point_weight(int index, double weight) {

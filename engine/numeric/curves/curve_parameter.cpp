@@ -2,6 +2,7 @@
 
 #include "engine/base/angles.h"
 #include "engine/base/resolution_context.h"
+#include "engine/curves/curve_frame.h"
 #include "engine/curves/parameter_domain.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
@@ -19,12 +20,10 @@ double curve_parameter::scale() const { return numeric_cluster::vars_of(curve)->
 double curve_parameter::step_bound() const {
     // Along a flat stretch the derivatives say nothing of the bend that follows.
     constexpr double most_of_a_round = 0.125;
-    const curve_values at = geometry().evaluate(value);
-    const double speed = at.first.length() > epsilon ? at.first.length() : 1.0;
+    const double turning = curve_frame_at(geometry(), value).tangent_rate.length();
     const double span = numeric_cluster::vars_of(curve)->parameter_period();
     const double longest = (geometry().is_bounded() ? 0.5 : most_of_a_round) * span;
-    return scale() *
-           (at.second.length() * longest > 0.5 * speed ? 0.5 * speed / at.second.length() : longest);
+    return scale() * (turning * longest > 0.5 ? 0.5 / turning : longest);
 }
 
 // ---- Steps ----
