@@ -140,6 +140,18 @@ bool tell_radius(const image_tie &one, const image_tie &other) {
     return lies_inside(one) != lies_inside(other);
 }
 
+/// A circle that touches something in a given point can still grow, with its centre on the normal there. That
+/// the centre lies on this normal tells nothing new.
+bool repeats_contact(const image_tie &centre, const image_tie &one, const image_tie &other) {
+    constexpr double least_sine = 1.0 / 16.0;
+    const g_node &point = one.far().is_point() ? one.far() : other.far();
+    if (centre.near().is_circle_kind() || !centre.far().is_line() || !point.is_point() ||
+        !relation_of_fars(one, other).touch)
+        return false;
+    const vector2 normal = place_of(centre.near()) - place_of(point);
+    return std::abs(cross(normal, centre.far().shape->direction())) < least_sine * normal.length();
+}
+
 bool any_triple_determines(const image_ties &ties, const g_node &axis) {
     for (const image_tie *a = ties.begin(); a != ties.end(); ++a)
         for (const image_tie *b = ties.begin(); b != a; ++b)
@@ -148,7 +160,8 @@ bool any_triple_determines(const image_ties &ties, const g_node &axis) {
                     return one->type() != GRX_CONCENTRIC && !one->far().same_set(other->far()) &&
                            (!relation_of_fars(*one, *other).are_alike || tell_radius(*one, *other));
                 };
-                if (is_plain(a, b) && is_plain(b, c) && is_plain(c, a) &&
+                if (is_plain(a, b) && is_plain(b, c) && is_plain(c, a) && !repeats_contact(*a, *b, *c) &&
+                    !repeats_contact(*b, *c, *a) && !repeats_contact(*c, *a, *b) &&
                     mirrored_triple_consistent(a->keys(), b->keys(), c->keys(), *axis.shape,
                                                relation_of_fars(*a, *b), relation_of_fars(*a, *c),
                                                relation_of_fars(*b, *c)))
