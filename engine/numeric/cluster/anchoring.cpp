@@ -225,23 +225,18 @@ bool anchor_scale(numeric_cluster &cluster) {
 }
 
 std::optional<gauge> find_gauge(const numeric_cluster &cluster) {
-    const member_record *first = nullptr;
-    int first_column = 0;
+    // Two sides of a rhombus, or two mirrored points, lie equally far from the middle, and the plain sum of
+    // that may stay as it is while the figure shrinks.
+    constexpr double golden_ratio = 0.618033988749895;
+    std::optional<int> first;
     for (const member_record &record : cluster.members) {
         for (int component = 0; component < record.roles.count; ++component) {
             if (!record.roles.is_position(component) || var_fixed(record, component))
                 continue;
-            const int column = record.columns[component];
-            if (!first) {
-                first = &record;
-                first_column = column;
-                break;
-            }
-            // Two sides of a rhombus lie equally far from the others, and the plain sum of that may stay as
-            // it is while the figure shrinks.
-            constexpr double golden_ratio = 0.618033988749895;
-            const bool are_sides = first->node->is_line() && record.node->is_line();
-            return gauge{{first_column, column}, {1.0, are_sides ? golden_ratio : 1.0}};
+            if (first)
+                return gauge{{*first, record.columns[component]}, {1.0, golden_ratio}};
+            first = record.columns[component];
+            break;
         }
     }
     return std::nullopt;
