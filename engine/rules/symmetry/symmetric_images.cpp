@@ -143,11 +143,15 @@ bool tell_radius(const image_tie &one, const image_tie &other) {
 /// A circle that touches something in a given point can still grow, with its centre on the normal there. That
 /// the centre lies on this normal tells nothing new.
 bool repeats_contact(const image_tie &centre, const image_tie &one, const image_tie &other) {
-    constexpr double least_sine = 1.0 / 16.0;
-    const g_node &point = one.far().is_point() ? one.far() : other.far();
+    const bool is_first_at_point = one.far().is_point();
+    const g_node &point = (is_first_at_point ? one : other).far();
+    const g_node &touched = (is_first_at_point ? other : one).far();
     if (centre.near().is_circle_kind() || !centre.far().is_line() || !point.is_point() ||
         !relation_of_fars(one, other).touch)
         return false;
+    if (touched.is_line())
+        return centre.far().opposite_direction_label(touched);
+    constexpr double least_sine = 1.0 / 16.0;
     const vector2 normal = place_of(centre.near()) - place_of(point);
     return std::abs(cross(normal, centre.far().shape->direction())) < least_sine * normal.length();
 }
