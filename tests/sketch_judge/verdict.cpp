@@ -24,6 +24,15 @@ configuration configuration_of(sketch &drawing) {
     return {drawing.geometries().begin(), drawing.geometries().end()};
 }
 
+/// Several steps may suit a solution, and only with some of them can it move.
+configuration solution_of(sketch &drawing) {
+    configuration solved = configuration_of(drawing);
+    for (std::size_t i = 0; i < solved.size(); ++i)
+        if (const geometry &g = drawing.geometries()[i]; is_pattern(g))
+            solved[i].radius = step_of(g) * (g.kind == GRX_LINEAR_PATTERN ? 1.0 : sketch_equations::lever);
+    return solved;
+}
+
 bool is_blamed(d_status_code status) { return status >= D_OVER_DEFINED && status < D_NOT_SOLVED; }
 
 const dimension *first_with(sketch &drawing, auto has_status) {
@@ -140,7 +149,7 @@ private:
     }
 
     bool definedness_agrees(const sketch_equations &equations) {
-        const configuration solved = equations.with_pattern_steps(configuration_of(drawing()));
+        const configuration solved = solution_of(drawing());
         const row_space span = equations.span_of_jacobian(solved);
         std::optional<neighbourhood> around;
         for (std::size_t i = 0; i < solved.size(); ++i) {

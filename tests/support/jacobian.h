@@ -60,9 +60,6 @@ public:
     /// The largest share that a number of the geometry has in the null space.
     double looseness(const row_space &span, std::size_t geometry_index) const;
 
-    /// `at`, with the step that suits its relations best as the radius of each pattern. A ring's step counts
-    /// by what it does at `lever`.
-    configuration with_pattern_steps(configuration at) const;
     /// `from`, with each unknown changed by its entry of `step`. A turn counts by what it does at `lever`.
     configuration stepped(configuration from, const matrix_row &step) const;
     /// The same equations, and one more: that one unknown of a geometry is `by` larger than in `from`.
@@ -83,6 +80,9 @@ private:
         residual_function residuals;
     };
 
+    /// `at`, with the step that suits its relations best as the radius of each pattern. A ring's step counts
+    /// by what it does at `lever`.
+    configuration with_pattern_steps(configuration at) const;
     std::optional<equation_block> block_of(const dimension &stated) const;
     void append_gradients(const equation_block &block, const configuration &at,
                           std::vector<matrix_row> &rows) const;

@@ -20,7 +20,7 @@ figure moved_figure(figure shape, vector2 shift, double angle, vector2 centre) {
     return shape;
 }
 
-static double step_of(const geometry &pattern) {
+double step_of(const geometry &pattern) {
     return debug_shape_product(*debug_node(*pattern.step_source, pattern.handle));
 }
 

@@ -14,6 +14,8 @@ inline bool is_pattern(const figure &any) {
 /// Turned anticlockwise by `angle` about `centre`, and then shifted.
 figure moved_figure(figure shape, vector2 shift, double angle = 0.0, vector2 centre = {});
 
+/// As the engine has it after the last solve: a length, or an angle in radians.
+double step_of(const geometry &pattern);
 /// `original` moved by so many steps of the pattern.
 figure stepped(const figure &original, const geometry &pattern, int steps);
 /// By how much that may be off because a step has only so many digits.
