@@ -125,13 +125,33 @@ void drop_angle_parts_of_mirrored_instances(const graph_contents &graph, const s
     }
 }
 
+/// Lines through the centre of a ring meet there, whatever their symmetry says.
+void drop_position_parts_of_mirrored_spokes(const graph_contents &graph) {
+    const pattern_map patterns(graph);
+    const std::unordered_set<int> radial = radial_orbits(patterns, patterns.relations());
+    if (radial.empty())
+        return;
+    for (const auto &[first, second, axis, hub] : enabled_symmetries(graph)) {
+        const auto are_spokes_of = [&](const pattern_node *ring) {
+            return std::ranges::all_of(std::array{&first, &second, &axis}, [&](const g_node *line) {
+                const auto place = patterns.place_of(*line, *ring);
+                return place && radial.contains(place->orbit);
+            });
+        };
+        if (hub.relates_positions() && std::ranges::any_of(patterns.patterns_of(first), are_spokes_of))
+            hub.release_positions();
+    }
+}
+
 } // namespace
 
 void prune_pattern_centres(graph_contents &graph) {
     const stated_labels labels(graph);
     const std::vector<pattern_relation> relations = relations_in_order_of_staying(graph);
-    if (current_solving_context().symmetric_count > 0)
+    if (current_solving_context().symmetric_count > 0) {
         drop_angle_parts_of_mirrored_instances(graph, labels);
+        drop_position_parts_of_mirrored_spokes(graph);
+    }
     drop_implied_angle_parts(relations, labels);
     drop_implied_position_parts(relations, labels);
 }
