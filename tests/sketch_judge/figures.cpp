@@ -508,6 +508,24 @@ void kaleidoscope(pen &draw) {
     }
 }
 
+/// An image may lie right beside its original, where a slight shift of one turns the axis far round.
+bool has_near_neighbours(const exact_figure &drawn) {
+    constexpr double same = 1e-9, near = 0.9;
+    const auto are_near = [](const figure &a, const figure &b) {
+        if (a.kind != b.kind || is_pattern(a))
+            return false;
+        const vector2 way = b.position - a.position;
+        const bool are_parallel = std::abs(cross(a.direction, b.direction)) < same;
+        const double apart = a.kind != GRX_LINE ? way.length()
+                             : are_parallel     ? std::abs(cross(a.direction, way))
+                                                : 0.0;
+        return apart > same && apart < near;
+    };
+    return std::ranges::any_of(drawn.geometries, [&](const figure &a) {
+        return std::ranges::any_of(drawn.geometries, [&](const figure &b) { return are_near(a, b); });
+    });
+}
+
 } // namespace
 
 dimension relation(dimension_type_code type, std::vector<geometry *> ends, double value) {
@@ -528,8 +546,11 @@ exact_figure random_patterned_figure(figure_dice &random) {
 
 exact_figure random_mirrored_figure(figure_dice &random) {
     exact_figure drawn;
-    pen draw(drawn, random);
-    kaleidoscope(draw);
+    do {
+        drawn = {};
+        pen draw(drawn, random);
+        kaleidoscope(draw);
+    } while (has_near_neighbours(drawn));
     return drawn;
 }
 

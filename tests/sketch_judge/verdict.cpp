@@ -141,9 +141,8 @@ private:
     bool could_stay_near(sketch_equations equations, const configuration &solved) {
         const configuration drawn = equations.drawn();
         for (std::size_t i = 0; i < solved.size(); ++i)
-            if (displacement(drawn[i], solved[i]) < 1e-9 &&
-                drawing().status(drawing().geometries()[i]) == G_UNDER_DEFINED)
-                equations = equations.with_held(drawn, i);
+            if (drawing().status(drawing().geometries()[i]) == G_UNDER_DEFINED)
+                equations = equations.with_kept(drawn, solved, i);
         const std::optional<configuration> nearest = equations.solution_near(drawn);
         return nearest && largest_move(drawn, *nearest) < far_move;
     }

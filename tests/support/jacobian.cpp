@@ -471,10 +471,12 @@ sketch_equations sketch_equations::with_shift(const configuration &from, std::si
     return extended;
 }
 
-sketch_equations sketch_equations::with_held(const configuration &at, std::size_t geometry_index) const {
+sketch_equations sketch_equations::with_kept(const configuration &from, const configuration &to,
+                                             std::size_t geometry_index) const {
     sketch_equations extended = *this;
     for (int unknown = 0; unknown < unknown_count_of(geometry_index); ++unknown)
-        extended = extended.with_shift(at, geometry_index, unknown, 0.0);
+        if (std::abs(change_between(from[geometry_index], to[geometry_index], unknown)) < 1e-9)
+            extended = extended.with_shift(from, geometry_index, unknown, 0.0);
     return extended;
 }
 

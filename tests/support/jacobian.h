@@ -65,8 +65,9 @@ public:
     /// The same equations, and one more: that one unknown of a geometry is `by` larger than in `from`.
     sketch_equations with_shift(const configuration &from, std::size_t geometry_index, int unknown,
                                 double by) const;
-    /// The same equations, and some that keep a geometry where it is in `at`.
-    sketch_equations with_held(const configuration &at, std::size_t geometry_index) const;
+    /// The same equations, and some that keep each unknown of a geometry that is alike in both.
+    sketch_equations with_kept(const configuration &from, const configuration &to,
+                               std::size_t geometry_index) const;
     /// The solution that steps of least length lead to, if they do.
     std::optional<configuration> solution_near(configuration start) const;
 

@@ -57,6 +57,13 @@ double misfit(std::span<const shown_turn> turns, double step) {
     return sum;
 }
 
+bool suits_better_in_other_sense(std::vector<shown_turn> turns, double step) {
+    const double as_it_is = misfit(turns, step);
+    for (shown_turn &turn : turns)
+        turn.angle = -turn.angle;
+    return misfit(turns, step) + angular_resolution() < as_it_is;
+}
+
 /// Two instances several steps apart leave a choice of steps. The others may show that `estimate` is the
 /// wrong one.
 double step_that_fits(std::span<const shown_turn> turns, const shown_turn &nearest, double estimate) {
@@ -182,10 +189,14 @@ bool circular_pattern_node::links_leave_it_placeable() const {
 double circular_pattern_node::find_step() {
     if (rigid_label != 0)
         find_orientation();
-    // Lines through the centre have no bearings: they take the shorter way round.
-    if (divisor > 2 && !ring().is_oriented && drawn_step(*this) > half_turn)
+    if (divisor == 0)
+        return drawn_step(*this);
+    const double step = full_turn / static_cast<double>(divisor);
+    // Lines through the centre have no bearings, but their directions show the sense.
+    if (divisor > 2 && !ring().is_oriented &&
+        suits_better_in_other_sense(turns_shown_by(spokes(), *shape), step))
         ring().orientation = -ring().orientation;
-    return divisor == 0 ? drawn_step(*this) : full_turn / static_cast<double>(divisor);
+    return step;
 }
 
 void circular_pattern_node::find_orientation() {
@@ -207,10 +218,10 @@ void circular_pattern_node::find_orientation() {
         else if (family.size() == 2)
             found = orientation_of_two(family, shape->pattern_centre(), divisor);
     }
-    if (found != 0) {
+    // What has shown the sense before may have turned out to lie at the centre.
+    ring().is_oriented = found != 0;
+    if (found != 0)
         ring().orientation = found;
-        ring().is_oriented = true;
-    }
 }
 
 } // namespace sketch_solver

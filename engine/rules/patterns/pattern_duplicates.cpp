@@ -51,17 +51,25 @@ public:
                     hubs_[instance->rigid_label].push_back(relation.hub);
     }
 
-    /// Only of a line with one relation, which surely joins it to the geometry of the other contacts.
-    void release_line_of(const d_node &contact) {
-        for (const g_node *end : {contact.first_end_node(), contact.second_end_node()}) {
-            const auto found = hubs_.find(end->rigid_label);
-            if (end->is_line() && found != hubs_.end() && found->second.size() == 1)
-                found->second[0]->release_positions();
-        }
+    /// Only of a line with one relation, which surely joins it to the line of the contact that stays, unless
+    /// that has been released itself.
+    void release_line_of(const d_node &contact, const d_node &staying) {
+        const g_node *line = line_of(contact), *other = line_of(staying);
+        if (!line || (other && released_.contains(other->rigid_label)))
+            return;
+        const auto found = hubs_.find(line->rigid_label);
+        if (found != hubs_.end() && found->second.size() == 1 && found->second[0]->release_positions())
+            released_.insert(line->rigid_label);
     }
 
 private:
+    static const g_node *line_of(const d_node &contact) {
+        const g_node *first = contact.first_end_node(), *second = contact.second_end_node();
+        return first->is_line() ? first : second->is_line() ? second : nullptr;
+    }
+
     std::unordered_map<int, small_array<hub_node *, 2>> hubs_;
+    std::unordered_set<int> released_;
 };
 
 /// The contacts, in classes of those that are images of each other. In a grid a contact is the image of
@@ -83,19 +91,21 @@ public:
     /// The first of each class stays.
     void prune_images() {
         fixed_images lines(patterns_.relations());
-        std::vector<bool> has_one_that_stays(static_cast<std::size_t>(classes_.size()));
+        std::vector<const d_node *> staying(static_cast<std::size_t>(classes_.size()));
         for (int index = 0; index < static_cast<int>(contacts_.size()); ++index) {
             d_node &contact = *contacts_[index];
             const auto place = classes_.find({0, index});
             if (!place || contact.first_end->is_disabled())
                 continue;
-            if (has_one_that_stays[place->root] && !contact.has_flag(D_PARAMETER_NODES)) {
-                if (contact.type == GRX_COINCIDENT && contact.is_out_of_play())
-                    lines.release_line_of(contact);
-                else
-                    contact.retire(PRUNED);
-            }
-            has_one_that_stays[place->root] = true;
+            const d_node *&first = staying[place->root];
+            if (!first)
+                first = &contact;
+            else if (contact.has_flag(D_PARAMETER_NODES))
+                continue;
+            else if (contact.type == GRX_COINCIDENT && contact.is_out_of_play())
+                lines.release_line_of(contact, *first);
+            else
+                contact.retire(PRUNED);
         }
     }
 
