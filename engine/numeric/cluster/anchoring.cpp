@@ -5,10 +5,14 @@
 #include "engine/graph/variables/e_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/placement/geometry/closest_points.h"
+#include "engine/placement/geometry/geometry_tests.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 
 #include <algorithm>
 #include <cassert>
+#include <cmath>
+#include <utility>
 
 namespace sketch_solver {
 namespace {
@@ -159,6 +163,38 @@ bool fix_lone_ellipse_or_curve(numeric_cluster &cluster, member_record &curve) {
     return restricted;
 }
 
+/// The place that stays when the whole figure is scaled. Where that is open, it is near the middle.
+vector2 centre_of_scaling(const numeric_cluster &cluster) {
+    if (!cluster.referred.empty()) {
+        const solve_geometry &first = *cluster.referred.front().node->shape;
+        const solve_geometry &last = *cluster.referred.back().node->shape;
+        if (first.kind != GRX_LINE)
+            return first.position();
+        const auto crossing = last.kind == GRX_LINE ? line_intersection(first, last) : std::nullopt;
+        return crossing.value_or(project_point_on_line(cluster.centre, first));
+    }
+    const auto anchored = std::ranges::find_if(cluster.members, [](const member_record &record) {
+        return record.roles.positions == 2 && var_fixed(record, COMPONENT_X);
+    });
+    return anchored != cluster.members.end() ? anchored->node->shape->position() : cluster.centre;
+}
+
+/// The position unknown of the geometry that changes fastest when the figure is scaled.
+unknown_rate fastest_position(const member_record &record, vector2 centre) {
+    const vector2 way = record.node->shape->position() - centre;
+    unknown_rate fastest;
+    for (int component = 0; component < record.roles.positions; ++component) {
+        if (var_fixed(record, component))
+            continue;
+        const double change = record.node->is_line()     ? cross(record.node->shape->direction(), way)
+                              : component == COMPONENT_X ? way.x
+                                                         : way.y;
+        if (std::abs(change) > std::abs(fastest.rate))
+            fastest = {record.columns[component], change * record.rate(component)};
+    }
+    return fastest;
+}
+
 } // namespace
 
 bool equations_name_geometry(const numeric_cluster &cluster) {
@@ -225,21 +261,16 @@ bool anchor_scale(numeric_cluster &cluster) {
 }
 
 std::optional<gauge> find_gauge(const numeric_cluster &cluster) {
-    // Two sides of a rhombus, or two mirrored points, lie equally far from the middle, and the plain sum of
-    // that may stay as it is while the figure shrinks.
-    constexpr double golden_ratio = 0.618033988749895;
-    std::optional<int> first;
-    for (const member_record &record : cluster.members) {
-        for (int component = 0; component < record.roles.count; ++component) {
-            if (!record.roles.is_position(component) || var_fixed(record, component))
-                continue;
-            if (first)
-                return gauge{{*first, record.columns[component]}, {1.0, golden_ratio}};
-            first = record.columns[component];
-            break;
+    const vector2 centre = centre_of_scaling(cluster);
+    gauge held{};
+    for (const member_record &record : cluster.members)
+        if (const unknown_rate fastest = fastest_position(record, centre);
+            std::abs(fastest.rate) > std::abs(held.second.rate)) {
+            held.second = fastest;
+            if (std::abs(held.second.rate) > std::abs(held.first.rate))
+                std::swap(held.first, held.second);
         }
-    }
-    return std::nullopt;
+    return held.first.rate != 0.0 ? std::optional(held) : std::nullopt;
 }
 
 bool is_offset_family(const numeric_cluster &cluster) {

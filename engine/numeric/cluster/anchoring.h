@@ -25,7 +25,7 @@ void anchor_turn_of_cut_piece(numeric_cluster &cluster);
 /// must then keep it from shrinking.
 bool anchor_scale(numeric_cluster &cluster);
 
-/// The sum of a free position unknown of each of the first two members that have one.
+/// The two members whose places scaling changes most, each by one free unknown; none when nothing moves.
 std::optional<gauge> find_gauge(const numeric_cluster &cluster);
 
 /// Whether the members are one geometry, with any of its offsets. Needs no records.

@@ -2,14 +2,18 @@
 
 #include "engine/numeric/equations/equation.h"
 
-#include <array>
-
 namespace sketch_solver {
 
-/// A weighted sum of two position unknowns.
+/// An unknown, and how fast it changes when the figure is scaled.
+struct unknown_rate {
+    int column = 0;
+    double rate = 0.0;
+};
+
+/// Two unknowns that scaling changes. They count with the signs of their rates, so it changes their sum too.
 struct gauge {
-    std::array<int, 2> columns;
-    std::array<double, 2> weights;
+    unknown_rate first;
+    unknown_rate second;
 };
 
 /// The extra row of a cluster whose size nothing fixes: it holds the gauge where it is, so that the cluster
