@@ -1,6 +1,7 @@
 #include "engine/evaluation/graph_splitter.h"
 
 #include "engine/base/abort_check.h"
+#include "engine/evaluation/level_order.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/evaluation/node_grouping.h"
 #include "engine/evaluation/unresolved_network.h"
@@ -260,8 +261,10 @@ private:
             // Any other local solution would only hang further nodes on one that may be merged again.
             const bool is_ready = geometry->local_solve(nullptr, false) != READINESS_NOT_LOCAL;
             const local_solve_code code = geometry->local_code;
-            // No group may be glued by a displacement that could still become the one that is measured.
+            // No group may be glued by a displacement that could still become the one that is measured. And
+            // what is placed where nearly equal lines cross would take the whole piece far away.
             if (is_ready && (code == LOCAL_DIRECT || (code == LOCAL_GROUP && !keeps_direction_)) &&
+                !is_ready_but_loosely_held(*geometry) &&
                 geometry->place_locally(graph_.resolved_list, graph_.unknown_list, graph_.internal_d_list)) {
                 if (code == LOCAL_GROUP)
                     placing_groups_.insert(geometry->group);

@@ -85,6 +85,10 @@ bool level_cycle::place_pending() {
     while (!heap_.empty()) {
         const level_entry next = heap_.pop();
         if (g_node &geometry = *next.geometry; geometry.owner() == &graph_.level_1_list) {
+            if (next.is_outdated()) {
+                heap_.insert({geometry, mode_});
+                continue;
+            }
             // Nothing better is left than a construction that would throw the geometry far for a slight
             // error. Where the sketch is loose, an iteration keeps it near instead.
             if (!next.is_loosely_held || !make_loose_cluster(graph_, geometry, not_loose_))

@@ -72,7 +72,8 @@ level_entry::level_entry(g_node &waiting, solve_mode mode)
     : geometry(&waiting), is_distance(mode == GRX_MINIMUM_MOVE_SOLVE && waiting.drag_level != NO_DRAG_LEVEL),
       priority(waiting.drag_level) {
     waiting.refresh_measure();
-    is_loosely_held = is_held_loosely(waiting, waiting.measure);
+    measure = waiting.measure;
+    is_loosely_held = is_held_loosely(waiting, measure);
     sort_value = is_distance ? waiting.drag_distance : waiting.measure;
 
     if (mode != GRX_MINIMUM_MOVE_SOLVE && mode != GRX_WEIGHTED_STANDARD_SOLVE)
@@ -81,6 +82,8 @@ level_entry::level_entry(g_node &waiting, solve_mode mode)
         priority = std::max(priority, moved->drag_level);
     link_pattern = three_link_test(waiting);
 }
+
+bool level_entry::is_outdated() const { return std::abs(geometry->measure - measure) > 0.0; }
 
 bool is_ready_but_loosely_held(g_node &ready) {
     if (ready.is_auxiliary_node() || ready.is_held())
@@ -96,7 +99,8 @@ bool is_ready_but_loosely_held(g_node &ready) {
                                   std::ranges::any_of(involved_nodes(ready), [](const g_node *moved) {
                                       return moved->is_circle_kind() && !moved->is_free_circle();
                                   });
-    return links.size() >= 2 && links.size() <= 4 &&
+    const bool is_axis = links.size() == 1 && links.top()->connection()->type == GRX_SYMMETRY_AXIS_SPOKE;
+    return (is_axis || links.size() >= 2) && links.size() <= 4 &&
            (has_other_source || !std::ranges::all_of(links, has_held_far)) &&
            is_held_loosely(ready, local_measure_of(ready));
 }

@@ -13,7 +13,12 @@ struct level_entry {
     /// Refreshes the node's measure.
     level_entry(g_node &waiting, solve_mode mode);
 
+    /// The node has been filed again since, with other links. Not so when its measure is no number.
+    bool is_outdated() const;
+
     g_node *geometry;
+    /// As the node's own was.
+    double measure;
     /// How firmly its links hold it, or, with `is_distance`, how far it is from a geometry that is moved.
     double sort_value = 0.0;
     /// Its construction magnifies errors many times over.

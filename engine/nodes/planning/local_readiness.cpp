@@ -126,7 +126,10 @@ private:
             return READINESS_FAR_WAITING;
         if (geometry_.is_offset())
             return is_waiting(*geometry_.offset_base()) ? READINESS_FAR_WAITING : READINESS_READY;
-        return connection.freedoms_taken == geometry_.freedoms ? READINESS_AT_ONCE : READINESS_READY;
+        // The lines that an axis mirrors may hold it loosely.
+        const bool is_sure = connection.type != GRX_SYMMETRY_AXIS_SPOKE;
+        return is_sure && connection.freedoms_taken == geometry_.freedoms ? READINESS_AT_ONCE
+                                                                          : READINESS_READY;
     }
 
     local_readiness from_two(const link_end &first, const link_end &second) const {

@@ -275,6 +275,18 @@ double four_distance_measure(const g_node &point, const link_stack &links) {
     return curve_pair_measure(incidence(*point.shape, first), incidence(*point.shape, second));
 }
 
+/// Two lines that are nearly one cross far away, if at all, and the axis that stands across them goes there.
+double axis_measure(const link_end &spoke) {
+    const d_node &connection = *spoke.dimension();
+    if (!has_type(spoke, GRX_SYMMETRY_AXIS_SPOKE) || !connection.hub_first_geometry()->is_line())
+        return always_placeable;
+    const vector2 axis = spoke.owner_node()->shape->line_direction();
+    const vector2 first = connection.hub_first_geometry()->shape->line_direction();
+    const vector2 second = connection.hub_second_geometry()->shape->line_direction();
+    const bool stands_across = std::abs(dot(axis, first)) < std::abs(cross(axis, first));
+    return stands_across ? std::abs(cross(first, second)) : always_placeable;
+}
+
 double link_measure(g_node &geometry) {
     if (set_node *set = as_set(&geometry))
         return set->firmness().value_or(always_placeable);
@@ -293,8 +305,9 @@ double link_measure(g_node &geometry) {
     const bool is_ellipse = geometry.kind() == GRX_ELLIPSE;
     switch (links.size()) {
     case 0:
-    case 1:
         return always_placeable;
+    case 1:
+        return axis_measure(*links.get(0));
     case 2:
         return is_ellipse ? always_placeable : two_link_measure(geometry, *links.get(0), *links.get(1));
     case 3:
