@@ -66,6 +66,14 @@ precedence compare_sort_values(const level_entry &first, const level_entry &seco
     return first_if(first.is_distance ? difference < 0.0 : difference > 0.0);
 }
 
+/// A radius with a value of its own cannot be loose.
+bool takes_radius_from_others(const g_node *geometry) {
+    for (const link_end *radius : geometry->radius_links.enabled())
+        if (!radius->connection()->value_end)
+            return false;
+    return geometry->is_circle_kind() && !geometry->is_free_circle();
+}
+
 } // namespace
 
 level_entry::level_entry(g_node &waiting, solve_mode mode)
@@ -96,9 +104,7 @@ bool is_ready_but_loosely_held(g_node &ready) {
     };
     // A radius, a mirror axis or a shared distance may be loose, whatever the links lead to.
     const bool has_other_source = ready.local_code == LOCAL_SYMMETRIC_PAIR ||
-                                  std::ranges::any_of(involved_nodes(ready), [](const g_node *moved) {
-                                      return moved->is_circle_kind() && !moved->is_free_circle();
-                                  });
+                                  std::ranges::any_of(involved_nodes(ready), takes_radius_from_others);
     const bool is_axis = links.size() == 1 && links.top()->connection()->type == GRX_SYMMETRY_AXIS_SPOKE;
     return (is_axis || links.size() >= 2) && links.size() <= 4 &&
            (has_other_source || !std::ranges::all_of(links, has_held_far)) &&

@@ -2,6 +2,7 @@
 
 #include "engine/base/transform.h"
 #include "engine/placement/cases/circle_conditions.h"
+#include "engine/placement/cases/free_circle_cases.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/placement/sides/side_codes.h"
 
@@ -87,7 +88,8 @@ std::optional<circle_solutions> all_solutions(const three_conditions &conditions
 }
 
 /// Dependent conditions leave a family of solutions. Takes its members that stay closest to the circle.
-circle_solutions members_of_family(const three_conditions &conditions, const circle_value &present) {
+circle_solutions members_of_family(const three_conditions &conditions, const circle_value &present,
+                                   double overshoot) {
     circle_solutions found;
     found.approximate = true;
     const auto offer = [&](const circle_value &circle) {
@@ -96,10 +98,10 @@ circle_solutions members_of_family(const three_conditions &conditions, const cir
     };
     const auto [rim, other_rim] = rims_of(conditions);
     const circle_condition &last = conditions[2];
-    const auto offer_centre = [&](vector2 centre) {
+    const auto circle_about = [&](vector2 centre) {
         const vector2 from_rim = centre - rim.anchor;
-        offer(
-            {centre, (rim.to_line ? dot(from_rim, rim.normal) : rim.sense * from_rim.length()) - rim.offset});
+        const double reach = rim.to_line ? dot(from_rim, rim.normal) : rim.sense * from_rim.length();
+        return circle_value{centre, reach - rim.offset};
     };
     const auto foot_on_centre_line = [&](vector2 point) {
         return point - last.residual({point, 0.0}) * last.normal;
@@ -112,15 +114,18 @@ circle_solutions members_of_family(const three_conditions &conditions, const cir
         const vector2 to_present = present.centre - last.anchor;
         const vector2 to_rim = rim.anchor - last.anchor;
         const vector2 heading = unit_vector(to_rim.length() > linear_resolution() ? to_rim : to_present);
-        offer_centre(last.anchor + std::copysign(last.offset, dot(heading, to_present)) * heading);
+        offer(circle_about(last.anchor + std::copysign(last.offset, dot(heading, to_present)) * heading));
     } else if (rim.to_line) {
-        offer_centre(foot_on_centre_line(present.centre));
+        offer(circle_about(foot_on_centre_line(present.centre)));
     } else {
         // Keep the radius if the centre line allows it, else take the smallest circle.
-        if (const auto same_size = solve_conditions({rim, last, radius_equals(present.radius)}))
-            std::ranges::for_each(*same_size, offer);
+        const circle_value smallest = circle_about(foot_on_centre_line(rim.anchor));
+        for (const double radius : {present.radius, smallest.radius + overshoot})
+            if (found.count == 0)
+                if (const auto of_radius = solve_conditions({rim, last, radius_equals(radius)}))
+                    std::ranges::for_each(*of_radius, offer);
         if (found.count == 0)
-            offer_centre(foot_on_centre_line(rim.anchor));
+            offer(smallest);
     }
     return found;
 }
@@ -196,7 +201,7 @@ placement_level place_circle_from_three(const three_connections &connections, in
 
     auto solutions = all_solutions(conditions);
     if (!solutions) {
-        solutions = members_of_family(conditions, present);
+        solutions = members_of_family(conditions, present, trial_overshoot(*connections.records[0].first));
     } else {
         prefer_drawn_kind(*solutions, conditions);
         prefer_orientation(*solutions, conditions, orientation);

@@ -35,13 +35,6 @@ double present_rim_offset(const pair_move &rim) {
     return signed_circle_gap(*rim.first, *rim.second, rim.code, rim.a_is_first);
 }
 
-/// A radius that has to give way lands on a double root whatever the start was. The trial solve goes beyond
-/// it by its nudge, or the radius would look well defined.
-double trial_overshoot(const solve_geometry &circle) {
-    return writes_third_transform(current_evaluation_mode()) ? std::abs(circle.current_transform().offset_1)
-                                                             : 0.0;
-}
-
 void move_circle_to(const solve_geometry &circle, vector2 centre, double radius, transform &motion) {
     motion.translate(centre - circle.circle_centre());
     motion.add_offset_1(radius - circle.circle_radius());
@@ -175,6 +168,11 @@ std::optional<double> distance_from_known(vector2 centre, const pair_move &rim) 
 }
 
 } // namespace
+
+double trial_overshoot(const solve_geometry &circle) {
+    return writes_third_transform(current_evaluation_mode()) ? std::abs(circle.current_transform().offset_1)
+                                                             : 0.0;
+}
 
 placement_level move_to_distance_from(const solve_geometry &centre, const pair_move &rim, transform &motion) {
     const vector2 position = centre.position();

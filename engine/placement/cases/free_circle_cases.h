@@ -10,6 +10,10 @@ namespace sketch_solver {
 
 class transform;
 
+/// A radius that has to give way lands on a double root whatever the start was. The trial solve goes beyond
+/// it by its nudge, which this answers, or the radius would look well defined. 0 in any other solve.
+double trial_overshoot(const solve_geometry &circle);
+
 /// Composes onto `motion` what takes the circle `rim.first` to the position of `centre` and gives it the
 /// radius at which `rim` holds there. Fails, leaving `motion` alone, when that is no acceptable radius.
 placement_level move_to_distance_from(const solve_geometry &centre, const pair_move &rim, transform &motion);

@@ -109,11 +109,16 @@ double reach_of_lines(const diamond &lines, vector2 corner) {
     return reach;
 }
 
+bool are_drawn_across(const diamond &lines) {
+    return std::abs(dot(lines.x().shape->line_direction(), lines.y().shape->line_direction())) <
+           cosine_of_eighth_turn;
+}
+
 /// One line, unless that changes the drawing more than one point does.
 zero_diamond_choice zero_diamond_proposal(const diamond &lines) {
     const vector2 x = lines.x().shape->line_direction(), y = lines.y().shape->line_direction();
     const double gap = (place_of(lines.p()) - place_of(lines.q())).length();
-    if (gap < linear_resolution() || std::abs(dot(x, y)) < cosine_of_eighth_turn)
+    if (gap < linear_resolution() || are_drawn_across(lines))
         return GRX_ZD_POINTS;
     return gap < std::abs(cross(x, y)) * reach_of_lines(lines, place_of(lines.p())) ? GRX_ZD_POINTS
                                                                                     : GRX_ZD_LINES;
@@ -140,10 +145,12 @@ public:
         const partition_census &census = current_solving_context();
         std::vector<diamond> diamonds =
             find_diamonds(graph_, {&g_node::is_line, GRX_COINCIDENT, &g_node::is_point});
-        // What is proven goes first: it may close the diamonds in which the drawing would have to decide.
-        std::ranges::stable_partition(diamonds, [this](const diamond &lines) {
+        // What is proven goes first, and then what the drawing shows plainly: that may close the diamonds in
+        // which the drawing would have to decide between two slight differences.
+        const auto unproven = std::ranges::stable_partition(diamonds, [this](const diamond &lines) {
             return evidence_.points_held_apart(lines.p(), lines.q());
         });
+        std::ranges::stable_partition(unproven, are_drawn_across);
         for (const diamond &lines : diamonds)
             if (lines.is_open())
                 resolve(lines);
