@@ -24,6 +24,11 @@ link_end *find_shared_distance(g_node &geometry, Predicate accepts) {
     return nullptr;
 }
 
+const d_node *find_shared_distance_between(const g_node &one, const g_node &other) {
+    return find_connection_between(one.links, other.links,
+                                   [](const d_node &link) { return link.is_shared_distance(); });
+}
+
 } // namespace
 
 // ---- Shared distances ----
@@ -173,7 +178,16 @@ void equal_distance_d_node::restore_ends() {
 
 d_status_code equal_distance_d_node::merge_d_status(d_status_code status) {
     connector::merge_d_status(status);
-    return shared_ ? connector::merge_d_status(d_status_of(shared_->status)) : public_status;
+    if (!shared_)
+        return public_status;
+    connector::merge_d_status(d_status_of(shared_->status));
+    // The value may be sound, and left alone only because no place was found at that distance.
+    if (public_status == D_NOT_SOLVED)
+        for (const auto &[first, second] :
+             {std::pair(end_node_1, end_node_2), std::pair(pair_2_first_, pair_2_second_)})
+            if (const d_node *distance = find_shared_distance_between(*first, *second))
+                connector::merge_d_status(distance->public_status);
+    return public_status;
 }
 
 void set_up_equal_distances(graph_contents &graph) {
@@ -189,8 +203,7 @@ void set_up_equal_distances(graph_contents &graph) {
 // ---- What a geometry knows of its shared distances ----
 
 value_node *find_shared_value_node(const g_node &start, const g_node &other) {
-    const d_node *distance = find_connection_between(
-        start.links, other.links, [](const d_node &link) { return link.is_shared_distance(); });
+    const d_node *distance = find_shared_distance_between(start, other);
     return distance ? distance->value_node() : nullptr;
 }
 

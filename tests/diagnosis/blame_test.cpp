@@ -157,6 +157,21 @@ TEST(blame, in_a_cluster_only_the_twins_are_over_defined) {
     }
 }
 
+TEST(blame, falls_on_equal_distances_that_leave_no_place) {
+    sketch drawing;
+    const auto fixed_point = [&](vector2 place) { return &drawing.fix(drawing.point(place)); };
+    geometry *left = fixed_point({0, 0}), *right = fixed_point({2, 0}), *top = fixed_point({1, 1});
+    geometry *centre = &drawing.point({1.1, 0.2}), *nowhere = &drawing.point({4, 3});
+    for (geometry *other : {right, top})
+        drawing.add(GRX_EQUAL_DISTANCE, {centre, left, centre, other});
+    names expected;
+    for (geometry *end : {left, fixed_point({9, 0})})
+        expected.insert(drawing.add(GRX_EQUAL_DISTANCE, {nowhere, end, centre, left}).name);
+
+    drawing.engine().evaluate();
+    EXPECT_EQ(with_status(drawing, D_NOT_CONSISTENT_DIMENSIONS), expected);
+}
+
 /// Gives a triangle its sides, two of its altitudes and their crossing, and answers the third altitude's
 /// incidence with that.
 dimension &add_altitudes(strip &drawing, int first_corner) {
