@@ -218,11 +218,15 @@ public:
     bool analysing = false; ///< the equations are those of the analysis
     /// The derivatives are for a step. The rank is judged as if the lines that are to be parallel were so.
     bool stepping = false;
-    bool moved = false;                 ///< the last iteration has moved a member
-    bool drag = false;                  ///< the drag constraint is among the constraints
-    bool has_real_geometry = false;     ///< not only values and hubs
-    bool has_curves = false;            ///< a constraint ends on an ellipse or a curve
-    bool holds_curve_ends = false;      ///< feet that have stopped at an end of their curve are to stay there
+    bool moved = false;             ///< the last iteration has moved a member
+    bool drag = false;              ///< the drag constraint is among the constraints
+    bool has_real_geometry = false; ///< not only values and hubs
+    bool has_curves = false;        ///< a constraint ends on an ellipse or a curve
+    bool holds_curve_ends = false;  ///< feet that have stopped at an end of their curve are to stay there
+    /// A point lies where two geometries touch, but what implies their tangency may rest on the point. Such a
+    /// contact gets its own equation only while these tangencies are trusted.
+    bool has_doubtful_contacts = false;
+    bool trusts_implied_tangencies = false;
     bool near_circular_ellipse = false; ///< a member's rotation is badly determined
 
 protected:

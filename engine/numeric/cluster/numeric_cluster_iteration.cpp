@@ -1,4 +1,5 @@
 #include "engine/base/angles.h"
+#include "engine/base/current.h"
 #include "engine/curves/curve_handle.h"
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/g_node/g_node.h"
@@ -83,13 +84,6 @@ stage_outcome run_stage(numeric_cluster &cluster, bool hold_lone_curve, bool all
     return outcome;
 }
 
-bool misses_dropped_constraint(const numeric_cluster &cluster) {
-    return std::ranges::any_of(cluster.constraints, [](const constraint_record &record) {
-        return record.state == constraint_state::redundant && record.connection->is_d_node() &&
-               !record.connection->check_satisfied(CHECK_IN_CLUSTER);
-    });
-}
-
 /// Puts the constraints that were dropped as redundant back in force while it lives.
 class all_constraints_in_force {
 public:
@@ -111,10 +105,8 @@ private:
     std::vector<constraint_record *> dropped_;
 };
 
-/// What the others imply at one solution need not hold at each that they have. Where it does not, all have to
-/// be solved together, although they depend on each other.
-iteration_result solve_with_dropped_constraints(numeric_cluster &cluster) {
-    const all_constraints_in_force scope(cluster);
+/// Goes on from a solution with equations that may depend on each other there.
+iteration_result solve_dependent_equations(numeric_cluster &cluster) {
     iteration_result result = iteration_result::failed;
     cluster_builder builder(cluster);
     if (builder.build_stage_equations(false)) {
@@ -156,8 +148,10 @@ public:
         }
         if (cluster_.drag || cluster_.gives_way_to_bounds)
             stop_at_bounds();
-        if (!cluster_.drag && is_solved() && misses_dropped_constraint(cluster_))
+        if (!cluster_.drag && is_solved()) {
+            sharpen_contacts();
             restore_dropped_constraints();
+        }
         cluster_.held_bounds.clear();
         cluster_.gives_way_to_bounds = false;
         if (options_.restore && !is_solved())
@@ -238,13 +232,39 @@ private:
             start_again_at_bounds();
     }
 
+    /// Two coincidences place a contact point at a double root, which an iteration only comes near to. What
+    /// is measured between such points would then be missed.
+    void sharpen_contacts() {
+        if (outcome_.result != iteration_result::within_resolution || !cluster_.has_doubtful_contacts)
+            return;
+        const scoped_value trusting(cluster_.trusts_implied_tangencies, true);
+        go_on_from_solution();
+    }
+
+    /// What the others imply at one solution need not hold at each that they have. Where it does not, all
+    /// have to be solved together, although they depend on each other.
     void restore_dropped_constraints() {
+        if (!misses_constraint(constraint_state::redundant))
+            return;
+        const all_constraints_in_force scope(cluster_);
+        go_on_from_solution();
+    }
+
+    void go_on_from_solution() {
         start_values found;
         found.save(cluster_);
-        if (const iteration_result result = solve_with_dropped_constraints(cluster_); has_converged(result))
+        const iteration_result result = solve_dependent_equations(cluster_);
+        if (has_converged(result) && !misses_constraint(constraint_state::in_force))
             outcome_.result = result;
         else
             found.restore(cluster_);
+    }
+
+    bool misses_constraint(constraint_state state) const {
+        return std::ranges::any_of(cluster_.constraints, [state](const constraint_record &record) {
+            return record.state == state && record.connection->is_d_node() &&
+                   !record.connection->check_satisfied(CHECK_IN_CLUSTER);
+        });
     }
 
     numeric_cluster &cluster_;
@@ -262,6 +282,7 @@ iteration_result numeric_cluster::iterate(iteration_options options) {
     use_angular_factor();
     detect_drag();
     analysing = false;
+    has_doubtful_contacts = false;
 
     const bool has_feet_at_ends = !drag && std::ranges::any_of(help_on_curves(), [](const curve_help &foot) {
         return foot.help->tag() != END_NONE;

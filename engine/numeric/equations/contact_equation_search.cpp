@@ -155,15 +155,14 @@ int curve_contact_rows(const contact_triangle &triangle) {
     return takes_both ? 2 : 1;
 }
 
-/// A tangency that others imply may be implied by the very coincidence that would have to go.
+/// A tangency that others imply may be implied by the very coincidence that would have to go. Only a solution
+/// can tell.
 bool tangency_is_certain(const numeric_cluster &cluster, const contact_triangle &triangle) {
     return cluster.has_constraint(triangle.tangency) || triangle.tangency->is_out_of_play() ||
            !(cluster.has_member(triangle.first) || cluster.has_member(triangle.second));
 }
 
 bool contact_configuration_allowed(const numeric_cluster &cluster, const contact_triangle &triangle) {
-    if (!tangency_is_certain(cluster, triangle))
-        return false;
     if (has_curve(triangle))
         return curve_contact_allowed(cluster, triangle);
     if (triangle.first->is_line())
@@ -182,6 +181,10 @@ equation *contact_equation_at(numeric_cluster &cluster, const link_end &at_point
     if (!triangle || !map_contact_triangle(cluster, *triangle) ||
         !contact_configuration_allowed(cluster, *triangle))
         return nullptr;
+    if (!tangency_is_certain(cluster, *triangle) && !cluster.trusts_implied_tangencies) {
+        cluster.has_doubtful_contacts = true;
+        return nullptr;
+    }
     for (d_node *coincidence : {triangle->on_first, triangle->on_second})
         if (cluster.has_constraint(coincidence))
             taken.insert(coincidence);

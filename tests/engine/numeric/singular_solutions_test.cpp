@@ -59,6 +59,43 @@ TEST(a_singular_solution, is_kept_when_newton_runs_away_from_it) {
               "");
 }
 
+// The rules find the tangencies of the slot implied, and the equal distances between its corners as well. So
+// nothing but the corners themselves can make these hold.
+TEST(a_singular_solution, has_exact_contact_points_where_the_tangencies_are_implied) {
+    EXPECT_EQ(failure_of(R"(
+        point left 0.01605 -0.0124
+        point below_left 0.00133 -2.01432
+        point above_right 7.2727272727272725 2 fixed
+        circle right_end 7.26608 0.00192 2.00115
+        point below_right 7.27814 -1.98789
+        line top 3.6363636363636362 2 1 0 fixed
+        circle left_end 0.00356 -0.01644 2.00524
+        line bottom 3.65366 -1.9933 0.99893 0.00092
+        point right 7.2727272727272725 0 fixed
+        point above_left -0.00832 1.98892
+        equal_distance below_left right_end left_end above_right
+        coincident above_left left_end
+        coincident bottom below_left
+        coincident below_right bottom
+        midpoint above_right below_right right
+        coincident above_left top
+        coincident right_end below_right
+        tangent left_end bottom
+        concentric left_end left
+        equal_radius right_end left_end
+        tangent left_end top
+        concentric right_end right
+        equal_distance below_left below_right left right
+        tangent right_end bottom
+        tangent right_end top
+        equal_distance right left above_left above_right
+        midpoint above_left below_left left
+        evaluate
+        expect-solved
+    )"),
+              "");
+}
+
 // With their sides parallel, equal legs make the third sides equal. That holds only where the legs point the
 // same way, so it must not be left to the others to bring about.
 TEST(a_singular_solution, holds_what_was_dropped_as_implied) {
