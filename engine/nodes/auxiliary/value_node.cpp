@@ -149,11 +149,11 @@ bool value_node::finish_solution(const finish_options &options) {
 
 void value_node::shift_freedom(std::span<const double> increments) { value += increments.front(); }
 
-bool value_node::all_links_in_cluster(const numeric_cluster &cluster) const {
+d_node *value_node::outside_connection(const numeric_cluster &cluster) const {
     for (const link_end *end : value_links.enabled())
         if (!cluster.has_constraint(end->connection()))
-            return false;
-    return true;
+            return end->dimension();
+    return nullptr;
 }
 
 d_node *value_node::link_between(const g_node *first, const g_node *second) const {

@@ -34,7 +34,8 @@ public:
     /// The link of the connection from whose geometry the value is measured; null when there is none.
     link_end *single_free_link() const;
 
-    bool all_links_in_cluster(const numeric_cluster &cluster) const;
+    /// A connection that can give the value to the cluster; null when the cluster has them all.
+    d_node *outside_connection(const numeric_cluster &cluster) const;
     /// The connection, enabled or not, that joins the two nodes in either order; null when none does.
     d_node *link_between(const g_node *first, const g_node *second) const;
     /// The first geometry of the connections that is a member of a numeric cluster; null when none is.

@@ -9,9 +9,11 @@
 #include "engine/numeric/iteration/cluster_stepper.h"
 #include "engine/numeric/iteration/damped_descent.h"
 #include "engine/numeric/iteration/start_values.h"
+#include "engine/numeric/variables/drag_holds.h"
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -203,6 +205,27 @@ bool redundancy_analysis::take_back_unproven_drops(const start_values &drawn) {
     else
         restore_dropped();
     return !is_proven;
+}
+
+bool redundancy_analysis::implies_drag_hold() {
+    std::vector<equation *> dropped;
+    cluster.for_each_equation([&](equation &member) {
+        if (is_dropped(member))
+            dropped.push_back(&member);
+    });
+    renumber_rows(any_equation);
+    std::vector<bool> is_hold(cluster.rows);
+    for (const constraint_record &record : cluster.constraints)
+        if (record.equation && record.equation->has_rows() && is_drag_hold(*record.connection))
+            std::fill_n(is_hold.begin() + record.equation->first_row, record.equation->row_count, true);
+    stepper.fill_jacobian();
+    const std::vector<bool> surplus = find_surplus_rows(stepper.jacobian, is_hold);
+
+    for (equation *member : dropped)
+        member->first_row = ROWS_DROPPED;
+    renumber_rows(is_in_force);
+    return std::ranges::any_of(std::views::iota(0, static_cast<int>(surplus.size())),
+                               [&](int row) { return is_hold[row] && surplus[row]; });
 }
 
 /// What `drop_implied_constraints` does, with one proof for all: a large drawing that has one implied

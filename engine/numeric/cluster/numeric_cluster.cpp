@@ -151,7 +151,7 @@ void numeric_cluster::filter_members() {
 void numeric_cluster::drop_outreaching_values() {
     std::erase_if(members, [&](const member_record &record) {
         const value_node *shared = record.node->as_value_node();
-        const bool reaches_out = shared && !shared->all_links_in_cluster(*this);
+        const bool reaches_out = shared && shared->outside_connection(*this);
         if (reaches_out)
             member_nodes.erase(record.node);
         return reaches_out;

@@ -1,5 +1,6 @@
 #include "engine/base/abort_check.h"
 #include "engine/graph/d_node.h"
+#include "engine/graph/graph_contents.h"
 #include "engine/graph/r_node.h"
 #include "engine/graph/variables/e_node.h"
 #include "engine/graph/visit_mark.h"
@@ -80,12 +81,6 @@ bool only_angular(const numeric_cluster &cluster) {
     });
 }
 
-bool has_dragged_radius(const numeric_cluster &cluster) {
-    return std::ranges::any_of(cluster.constraints, [](const constraint_record &record) {
-        return record.connection->is_r_node() && is_drag_hold(*record.connection);
-    });
-}
-
 /// Whether the directions at the first computed constraint are tied in a ring.
 bool computed_cycle(const numeric_cluster &cluster) {
     const auto computed = std::ranges::find_if(cluster.constraints, [](const constraint_record &record) {
@@ -108,15 +103,20 @@ bool computed_cycle(const numeric_cluster &cluster) {
 }
 
 /// A shared value that comes from outside the cluster is measured only when the plan is carried out. Until
-/// then the drawing must do: with no value, the analysis would pull the ends of its distances together.
+/// then it is taken from where it may come from: with no value, the analysis would pull the ends of its
+/// distances together, and with their own it would find what holds them there implied.
 void guess_outside_values(const numeric_cluster &cluster) {
     visited_set<g_node> guessed;
     for (const constraint_record &record : cluster.constraints)
         if (const d_node *dimension = record.connection->as_d_node();
             dimension && dimension->is_shared_distance())
             if (value_node *shared = dimension->value_node();
-                !cluster.has_member(shared) && guessed.insert(shared))
-                shared->value = dimension->measure(false).value_or(shared->value);
+                !cluster.has_member(shared) && guessed.insert(shared)) {
+                const d_node *giver = shared->outside_connection(cluster);
+                const bool is_known = !giver || status_is_resolved(shared->status);
+                shared->value =
+                    (is_known ? shared->measure_value() : giver->measure(false)).value_or(shared->value);
+            }
 }
 
 /// Judges the equations of a cluster by their number and their rank.
@@ -127,6 +127,17 @@ public:
           analyse_overdefined(options.analyse_overdefined) {}
 
     analysis_result run(bool ratio_wanted) {
+        const analysis_result judged = judge(ratio_wanted);
+        const bool follows_drag = judged != analysis_result::accepted || !is_dragging() ||
+                                  cluster.redundant_freedoms() == 0 ||
+                                  !redundancy_analysis(stepper).implies_drag_hold();
+        return follows_drag ? judged : analysis_result::refused;
+    }
+
+    double ratio = 0.0;
+
+private:
+    analysis_result judge(bool ratio_wanted) {
         if (cluster.unknowns == 0)
             return analysis_result::refused;
         if (cluster.rows == 0)
@@ -143,7 +154,7 @@ public:
         if (!ratio_wanted && redundancy_analysis(stepper).finds_nothing_redundant())
             return floats_without_slack() ? analysis_result::refused : analysis_result::accepted;
         const bool eliminates_first =
-            !ratio_wanted && (!can_afford_singular_values(stepper.jacobian) || is_pulled_despite_surplus());
+            !ratio_wanted && (!can_afford_singular_values(stepper.jacobian) || is_dragged_despite_surplus());
         if (eliminates_first)
             if (const auto verdict = redundancy_analysis(stepper).classify_by_elimination(drawn))
                 return result_of(*verdict);
@@ -164,28 +175,29 @@ public:
         return analysis_result::accepted;
     }
 
-    double ratio = 0.0;
-
-private:
     bool floats_without_slack() const {
         return cluster.fixed_code_count == 0 && cluster.has_real_geometry &&
                !equations_name_geometry(cluster) && slack_test(cluster);
     }
 
+    bool is_dragging() const {
+        const graph_contents *graph = cluster.origin->top_owner();
+        return graph && graph->is_dragging();
+    }
+
     /// A drag asks for a diagnosis only after it has let go, and implied constraints must not be why it does.
-    bool is_pulled_despite_surplus() const {
-        return cluster.pass == cluster_pass::thorough && cluster.rows > cluster.unknowns &&
-               (cluster.drag || has_dragged_radius(cluster));
+    bool is_dragged_despite_surplus() const {
+        return cluster.pass == cluster_pass::thorough && cluster.rows > cluster.unknowns && is_dragging();
     }
 
     bool is_refused_by_counting() const {
         const bool has_surplus_rows = cluster.rows > cluster.unknowns;
-        if (has_surplus_rows && !allow_partial && !is_pulled_despite_surplus())
+        if (has_surplus_rows && !allow_partial && !is_dragged_despite_surplus())
             return true;
         if (analyse_overdefined)
             return false;
         if (!cluster.requires_numeric() &&
-            ((has_surplus_rows && !is_pulled_despite_surplus()) || floats_without_slack()))
+            ((has_surplus_rows && !is_dragged_despite_surplus()) || floats_without_slack()))
             return true;
         return cluster.pass == cluster_pass::quick && computed_cycle(cluster);
     }
