@@ -217,7 +217,7 @@ static double slip_along(const track &path, double t, vector2 away) {
 /// Of a point or circle.
 static double miss_at_help_parameter(const dimension &contact, const geometry &curve, const geometry &round) {
     const track path = track_of(curve);
-    const double t = help_parameter(contact, curve), wanted = std::abs(contact.value);
+    const double t = path.in_range(help_parameter(contact, curve)), wanted = std::abs(contact.value);
     const vector2 spoke = round.position - path.at(t).point;
     const double gap = nearest_to(wanted, gaps(spoke.length(), circle_radius(round), 0.0));
     return worst(std::abs(gap - wanted), slip_along(path, t, spoke));
@@ -250,13 +250,13 @@ static double miss_at_help_parameters(const dimension &contact) {
         return contact.type == GRX_NORMAL ? tangent.perpendicular() : tangent;
     };
     const track path = track_of(curve);
-    const double t = help_parameter(contact, curve);
+    const double t = path.in_range(help_parameter(contact, curve));
     const vector2 place = path.at(t).point;
     if (other.kind == GRX_LINE)
         return worst(distance_to_line(place, other), sine_at(path, t, across(heading(other))));
 
     const track other_path = track_of(other);
-    const double u = help_parameter(contact, other);
+    const double u = other_path.in_range(help_parameter(contact, other));
     const vector2 gap = other_path.at(u).point - place;
     const double skew = std::min(sine_at(path, t, across(other_path.at(u).tangent())),
                                  sine_at(other_path, u, across(path.at(t).tangent())));

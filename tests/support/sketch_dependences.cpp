@@ -55,11 +55,6 @@ bool follows_itself(const geometry &curve) {
     return false;
 }
 
-/// A parameter beyond the range counts as the end.
-double held_parameter(const help_point &help, const track &path) {
-    return path.closed ? help.parameter : std::clamp(help.parameter, path.lower, path.upper);
-}
-
 track_point held_place(const help_point &help) {
     const figure &curve = *help.on;
     const track path = track_of(curve);
@@ -70,7 +65,7 @@ track_point held_place(const help_point &help) {
         return path.at(feet.empty() ? 0.0 : std::ranges::min(feet, {}, gap));
     }
     if (curve.kind != GRX_ELLIPSE)
-        return path.at(held_parameter(help, path));
+        return path.at(path.in_range(help.parameter));
     const vector2 offset = help.point - curve.position;
     const vector2 major = unit_vector(curve.direction);
     return path.at(std::atan2(cross(major, offset) / curve.minor_radius, dot(major, offset) / curve.radius));
@@ -145,15 +140,16 @@ double rounding_of_parameter(const help_point &on_ellipse) {
     return rounding_of_point(on_ellipse) / std::min(on_ellipse.on->radius, on_ellipse.on->minor_radius);
 }
 
-/// How far the tangent turns within the error of a help point. An undo gives back an earlier one if the
-/// engine's lies within the resolution, and an offset may have shrunk to a point.
+/// How far the tangent turns within the rounding of control points, or within the error of a help point. An
+/// undo gives back an earlier one if the engine's lies within the resolution, and an offset may have shrunk
+/// to a point.
 double turn_left_open(const help_point &help) {
     const track_point place = held_place(help);
     const double turn = cross(place.first, place.second) / place.first.length_squared();
     if (help.on->kind == GRX_ELLIPSE)
         return rounding_of_parameter(help) * turn;
     if (help.on->kind != GRX_OFFSET_OF_ELLIPSE)
-        return 0.0;
+        return rounding_of(place.point) / place.heading().length();
     const double error = rounding_of_point(help) + (help.point - place.point).length();
     return std::abs(error * turn / (place.first.length() + distance_from_base(*help.on) * turn));
 }
@@ -188,7 +184,7 @@ static double sine_with(const help_point &help, vector2 direction) {
     if (help.on->control_points.empty())
         return std::abs(cross(held_place(help).tangent(), direction));
     const track path = track_of(*help.on);
-    return sine_at(path, held_parameter(help, path), direction);
+    return sine_at(path, path.in_range(help.parameter), direction);
 }
 
 double fixed_help_violation(const dimension &measured) {

@@ -98,6 +98,8 @@ std::optional<vector2> descend(const std::function<vector2(vector2)> &f, vector2
 
 } // namespace
 
+double track::in_range(double t) const { return closed ? t : std::clamp(t, lower, upper); }
+
 std::vector<double> track::special_parameters() const {
     std::vector<double> special = joints;
     if (!closed)
@@ -196,9 +198,6 @@ std::vector<double> zeros_along(const track &curve, const std::function<double(c
 std::vector<std::pair<double, double>>
 zeros_along(const track &first, const track &second,
             const std::function<vector2(const track_point &, const track_point &)> &f) {
-    const auto keep_on = [](const track &curve, double t) {
-        return curve.closed ? t : std::clamp(t, curve.lower, curve.upper);
-    };
     const auto value = [&](vector2 at) { return f(first.at(at.x), second.at(at.y)); };
     const std::vector<double> rows = samples_of(first, 96), columns = samples_of(second, 96);
     std::vector<track_point> on_first, on_second;
@@ -225,7 +224,7 @@ zeros_along(const track &first, const track &second,
                 continue;
             const vector2 middle = 0.5 * vector2{rows[i] + rows[i + 1], columns[j] + columns[j + 1]};
             if (const std::optional<vector2> zero = descend(value, middle, longest_step))
-                if (const vector2 kept{keep_on(first, zero->x), keep_on(second, zero->y)};
+                if (const vector2 kept{first.in_range(zero->x), second.in_range(zero->y)};
                     value(kept).length() < nearly_zero)
                     zeros.emplace_back(kept.x, kept.y);
         }

@@ -18,11 +18,12 @@ struct track_point {
     /// The share of the second derivative below which a speed is only rounding.
     double least_speed = 1e-9;
 
-    /// Also where a piece starts or ends without speed.
-    vector2 tangent() const {
+    /// Along the tangent, also where a piece starts or ends without speed.
+    vector2 heading() const {
         const bool has_speed = first.length() > least_speed * second.length();
-        return unit_vector(has_speed ? first : is_late ? -second : second);
+        return has_speed ? first : is_late ? -second : second;
     }
+    vector2 tangent() const { return unit_vector(heading()); }
 };
 
 /// A curved figure as a function of one parameter. It refers to the figure, which must outlive it.
@@ -35,6 +36,8 @@ struct track {
     /// Where the first derivative jumps, in rising order.
     std::vector<double> joints{};
 
+    /// A parameter beyond the range of an open curve counts as the end.
+    double in_range(double t) const;
     /// The ends of an open curve, and the joints.
     std::vector<double> special_parameters() const;
 };
