@@ -62,6 +62,7 @@ struct sketch::frustum {
         // An undo gives back what the application had, whatever that was.
         if (radius < 0.0 && !caller().is_undoing_)
             caller().note_breach(resized.name + " is handed a negative radius by " + entry);
+        resized.rounding += rounding_of({resized.*Radius, radius});
         resized.*Radius = radius;
         resized.was_moved = true;
     }

@@ -17,17 +17,14 @@ bool has_failed(const g_node &geometry) {
     return geometry.status >= NOT_CONSISTENT_DIMENSIONS && geometry.status <= NOT_CHANGED;
 }
 
-/// Differences below this are rounding, and to mend them would only make more of it.
-double rounding_tolerance() { return std::min(100.0 * zero_tolerance(), linear_resolution()); }
-
 /// An iteration leaves the anchors of a set within the resolution of each other, which repeated evaluations
-/// would add up to another shape.
+/// would add up to another shape. To mend a gap of mere rounding would only make more of it.
 void restore_anchor(g_node &image) {
     g_node &anchor = *image.companion_node();
     if (anchor.is_held() || anchor.folded_kind() != GRX_POINT)
         return;
     const vector2 gap = image.shape->position() - anchor.shape->position();
-    if (gap.length() > rounding_tolerance())
+    if (gap.length() > zero_tolerance())
         anchor.shape->translate_current(gap);
 }
 
@@ -190,7 +187,7 @@ void anchor_owner_group_node::scale_set_to_fit() {
     const double outside =
         measure_separation(GRX_DISTANCE, *first.companion_node()->shape, *second.companion_node()->shape)
             .value_or(0.0);
-    if (std::min(inside, outside) < linear_resolution() || std::abs(outside - inside) <= rounding_tolerance())
+    if (std::min(inside, outside) < linear_resolution() || std::abs(outside - inside) <= zero_tolerance())
         return;
     transform scaling;
     scaling.scale_about(first.shape->position(), outside / inside);

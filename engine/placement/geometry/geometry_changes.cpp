@@ -35,8 +35,10 @@ shape_values read_values(const solve_geometry &shape) {
     case GRX_SPLINE:
     case GRX_SCALABLE_SET:
     case GRX_SET: {
+        // Far from the drawing, the slightest turn would count as a shift.
         const transform motion = shape.current_transform();
-        return {motion.translation, {motion.cosine, motion.sine}, motion.scale};
+        const vector2 middle = current_mode_record().box.centre();
+        return {motion.apply_to_point(middle), {motion.cosine, motion.sine}, motion.scale};
     }
     case GRX_LINEAR_PATTERN:
         return {{}, shape.pattern_step_direction(), shape.pattern_value()};
