@@ -270,7 +270,9 @@ std::optional<gauge> find_gauge(const numeric_cluster &cluster) {
             if (std::abs(held.second.rate) > std::abs(held.first.rate))
                 std::swap(held.first, held.second);
         }
-    return held.first.rate != 0.0 ? std::optional(held) : std::nullopt;
+    // What lies at the centre may be drawn slightly beside it.
+    constexpr double least_share = 0.05;
+    return std::abs(held.first.rate) > least_share * cluster.scale ? std::optional(held) : std::nullopt;
 }
 
 bool is_offset_family(const numeric_cluster &cluster) {
