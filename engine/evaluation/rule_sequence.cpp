@@ -42,6 +42,15 @@ void rule_sequence::attempt(bool has_its_kinds, Rule rule, Arguments &&...argume
         has_changed_ = rule(graph_, std::forward<Arguments>(arguments)...);
 }
 
+template <class Rule>
+void rule_sequence::attempt_on_patterns(bool has_its_kinds, Rule rule) {
+    attempt(has_its_kinds, [&](graph_contents &graph) {
+        if (!patterns_)
+            patterns_.emplace(graph);
+        return rule(graph, *patterns_);
+    });
+}
+
 template <class Pass, class... Arguments>
 void rule_sequence::prune(bool has_its_kinds, Pass pass, Arguments &&...arguments) {
     if (has_its_kinds && !check_abort())
@@ -49,6 +58,7 @@ void rule_sequence::prune(bool has_its_kinds, Pass pass, Arguments &&...argument
 }
 
 bool rule_sequence::reduce_before_labels() {
+    patterns_.reset();
     attempt(census_.midpoint_spoke_count > 0, rule_midpoint_degenerate);
     return std::exchange(has_changed_, false);
 }
@@ -61,7 +71,7 @@ bool rule_sequence::reduce_moved_geometry() {
     attempt(census_.symmetric_count > 0, rule_symmetry_axis_degenerate);
 
     attempt(census_.circle_count > 0, rule_concentric_pattern);
-    attempt(census_.patterned_count > 0, rule_pattern_members);
+    attempt_on_patterns(census_.patterned_count > 0, rule_pattern_members);
     attempt(always, rule_concentric_points);
 
     attempt(census_.symmetric_count > 0, rule_symmetric_spoke_identity);
@@ -69,7 +79,7 @@ bool rule_sequence::reduce_moved_geometry() {
     attempt(ring_count_ > 0 && !has_changed_ && !std::exchange(has_resolved_rings_, true),
             rule_circular_pattern_once);
     attempt(ring_count_ > 0, detect_circular_periods);
-    attempt(census_.patterned_count > 0, rule_pattern_chain_identity);
+    attempt_on_patterns(census_.patterned_count > 0, rule_pattern_chain_identity);
     attempt(ring_count_ > 0, rule_pattern_perpendicular);
 
     attempt(census_.fixed_count > 1 && census_.symmetric_count > 0, rule_coincident_lines_at_point,
@@ -88,20 +98,20 @@ bool rule_sequence::reduce_drawn_geometry() {
 
     attempt(census_.symmetric_count > 0 || census_.circle_count > 0, rule_symmetry_family);
 
-    attempt(census_.patterned_count > 0, rule_pattern_hubs);
+    attempt_on_patterns(census_.patterned_count > 0, rule_pattern_hubs);
     attempt(census_.tangent_count > 3, rule_tangent_lines_parallel);
 
     attempt(always, rule_line_angles_and_circles);
 
     attempt(census_.symmetric_count > 0, rule_symmetric_circles);
 
-    attempt(census_.patterned_count > 0, rule_pattern_connection_images);
-    attempt(row_count_ + ring_count_ > 1, rule_pattern_pairs);
+    attempt_on_patterns(census_.patterned_count > 0, rule_pattern_connection_images);
+    attempt_on_patterns(row_count_ + ring_count_ > 1, rule_pattern_pairs);
     attempt(census_.circle_count + census_.ellipse_count > 0, rule_coincidences_on_circles, rule_mode::add);
     attempt(census_.midpoint_spoke_count > 0, rule_midpoint_hub_recheck);
 
-    attempt(row_count_ > 1, rule_linear_pattern_lines);
-    attempt(row_count_ > 1, rule_linear_patterns);
+    attempt_on_patterns(row_count_ > 1, rule_linear_pattern_lines);
+    attempt_on_patterns(row_count_ > 1, rule_linear_patterns);
 
     attempt(census_.equal_distance_count > 0, rule_equal_distance_configurations);
 
@@ -110,6 +120,7 @@ bool rule_sequence::reduce_drawn_geometry() {
 }
 
 void rule_sequence::prune_moved_geometry() {
+    patterns_.reset();
     prune(census_.fixed_count > 0, refresh_listed_connections);
     prune(census_.ellipse_count > 0, rule_ellipse_configurations, rule_mode::prune_only);
     prune(census_.ellipse_count + census_.parametric_count + census_.spline_count > 0,

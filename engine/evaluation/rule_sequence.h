@@ -1,6 +1,9 @@
 #pragma once
 
 #include "engine/base/solving_context.h"
+#include "engine/rules/patterns/pattern_map.h"
+
+#include <optional>
 
 namespace sketch_solver {
 
@@ -28,12 +31,17 @@ private:
     /// Whether the rule changes the graph. It is not even tried when the partition lacks its kinds.
     template <class Rule, class... Arguments>
     void attempt(bool has_its_kinds, Rule rule, Arguments &&...arguments);
+    /// Hands the rule the patterns as well.
+    template <class Rule>
+    void attempt_on_patterns(bool has_its_kinds, Rule rule);
     template <class Pass, class... Arguments>
     void prune(bool has_its_kinds, Pass pass, Arguments &&...arguments);
 
     graph_contents &graph_;
     node_list &fixed_incidences_;
     const partition_census &census_;
+    /// Of this cycle, which ends when a rule changes the graph; made for the first rule that asks.
+    std::optional<pattern_map> patterns_;
     int row_count_ = 0;  ///< linear patterns
     int ring_count_ = 0; ///< circular patterns
     bool has_changed_ = false;

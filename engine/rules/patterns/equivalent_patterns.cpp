@@ -123,10 +123,9 @@ void note_parallelogram(pattern_merges &merges, std::span<const step_sum::term> 
 
 } // namespace
 
-bool rule_pattern_pairs(graph_contents &graph) {
+bool rule_pattern_pairs(graph_contents &graph, const pattern_map &patterns) {
     if (!has_two_patterns(graph))
         return false;
-    const pattern_map patterns(graph);
     pattern_merges merges(graph);
     step_map<const g_node *> first_turned; ///< by both rings and the steps
 
@@ -156,12 +155,12 @@ bool rule_pattern_pairs(graph_contents &graph) {
     return merges.apply();
 }
 
-bool rule_linear_pattern_lines(graph_contents &graph) {
+bool rule_linear_pattern_lines(graph_contents &graph, const pattern_map &patterns) {
     if (!has_two_patterns(graph))
         return false;
     pattern_merges merges(graph);
     step_map<pattern_node *> first_across;
-    for (const pattern_relation &relation : enabled_pattern_relations(graph)) {
+    for (const pattern_relation &relation : patterns.relations()) {
         pattern_node &row = *relation.pattern;
         if (is_ring(row) || !relation.first->is_point())
             continue;
@@ -178,12 +177,12 @@ bool rule_linear_pattern_lines(graph_contents &graph) {
     return merges.apply();
 }
 
-bool rule_linear_patterns(graph_contents &graph) {
+bool rule_linear_patterns(graph_contents &graph, const pattern_map &patterns) {
     if (!has_two_patterns(graph))
         return false;
     pattern_merges merges(graph);
     step_classes<step_sum> places;
-    for (const pattern_relation &relation : enabled_pattern_relations(graph)) {
+    for (const pattern_relation &relation : patterns.relations()) {
         if (is_ring(*relation.pattern) || !relation.moves_centres())
             continue;
         const std::optional<step_sum> cycle =

@@ -235,8 +235,7 @@ bool pattern_spline_points(graph_contents &graph, const pattern_map &patterns) {
 
 } // namespace
 
-bool rule_pattern_hubs(graph_contents &graph) {
-    const pattern_map patterns(graph);
+bool rule_pattern_hubs(graph_contents &graph, const pattern_map &patterns) {
     const std::vector<d_node *> contacts = enabled_contacts(graph);
     return pattern_images_touching(graph, patterns, contacts) || pattern_centre_images(graph, patterns) ||
            pattern_spline_points(graph, patterns) ||

@@ -85,9 +85,9 @@ void merge_duplicate_patterns(graph_contents &graph) {
             ring->solve_pattern();
 }
 
-bool rule_pattern_members(graph_contents &graph) {
+bool rule_pattern_members(graph_contents &graph, const pattern_map &patterns) {
     bool changed = false;
-    for (const pattern_relation &relation : enabled_pattern_relations(graph)) {
+    for (const pattern_relation &relation : patterns.relations()) {
         changed |= is_ring(*relation.pattern) ? circular_pattern_members(graph, relation)
                                               : linear_pattern_members(graph, relation);
         changed |= retire_pattern_reference_pair(graph, relation);
@@ -95,8 +95,7 @@ bool rule_pattern_members(graph_contents &graph) {
     return changed;
 }
 
-bool rule_pattern_chain_identity(graph_contents &graph) {
-    const pattern_map patterns(graph);
+bool rule_pattern_chain_identity(graph_contents &graph, const pattern_map &patterns) {
     step_map<g_node *> first_at;
     std::vector<std::pair<g_node *, g_node *>> alike;
     for (g_node *geometry : distinct_geometries(graph, &g_node::is_basic_kind)) {

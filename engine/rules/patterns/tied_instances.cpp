@@ -23,8 +23,8 @@ enum hanging : int { ON_TWO_GEOMETRIES, ON_POINT_AND_DIRECTION, AT_SHARED_DISTAN
 
 class tied_instance_search {
 public:
-    explicit tied_instance_search(graph_contents &graph)
-        : graph_(graph), patterns_(graph), directions_(patterns_.relations()) {
+    tied_instance_search(graph_contents &graph, const pattern_map &patterns)
+        : graph_(graph), patterns_(patterns), directions_(patterns_.relations()) {
         for (const pattern_relation &relation : patterns_.relations()) {
             are_joined(pattern_map::label_of(*relation.first), pattern_map::label_of(*relation.second));
             if (relation.moves_centres())
@@ -164,7 +164,7 @@ private:
     }
 
     graph_contents &graph_;
-    const pattern_map patterns_;
+    const pattern_map &patterns_;
     const direction_orbits directions_;
     /// A second way between two geometries would be surplus that no contact makes up for.
     step_classes<int> families_;
@@ -174,6 +174,8 @@ private:
 
 } // namespace
 
-bool rule_pattern_connection_images(graph_contents &graph) { return tied_instance_search(graph).run(); }
+bool rule_pattern_connection_images(graph_contents &graph, const pattern_map &patterns) {
+    return tied_instance_search(graph, patterns).run();
+}
 
 } // namespace sketch_solver
