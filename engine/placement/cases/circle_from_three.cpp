@@ -110,10 +110,11 @@ circle_solutions members_of_family(const three_conditions &conditions, const cir
     if (last.on_rim) {
         offer(present);
     } else if (!last.to_line) {
-        // The rim points coincide: put the centre in line with them.
+        // The rims touch the same line, or one point: then put the centre in line with that.
         const vector2 to_present = present.centre - last.anchor;
         const vector2 to_rim = rim.anchor - last.anchor;
-        const vector2 heading = unit_vector(to_rim.length() > linear_resolution() ? to_rim : to_present);
+        const bool is_in_line = !rim.to_line && to_rim.length() > linear_resolution();
+        const vector2 heading = unit_vector(is_in_line ? to_rim : to_present);
         offer(circle_about(last.anchor + std::copysign(last.offset, dot(heading, to_present)) * heading));
     } else if (rim.to_line) {
         offer(circle_about(foot_on_centre_line(present.centre)));

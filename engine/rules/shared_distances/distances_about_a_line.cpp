@@ -1,5 +1,6 @@
 // Lengths that are mirror images of each other.
 
+#include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_tests.h"
 #include "engine/rules/shared_distances/shared_distance_figures.h"
 
@@ -15,10 +16,10 @@ bool mirror_lines_about(const contact_facts &facts, const g_node &one, const g_n
            are_parallel(*one.shape, *axis.shape) && are_symmetric(*one.shape, *other.shape, *axis.shape);
 }
 
-/// Two centres that one point of `axis` is equally far from are then mirror images: the axis is perpendicular
-/// to their line, or they lie on mirrored lines and are drawn so.
-bool become_images(const contact_facts &facts, const g_node &first, const g_node &second,
-                   const g_node &axis) {
+/// Two centres that the centre `middle` on `axis` is equally far from are then mirror images: the axis is
+/// perpendicular to their line, or they lie on mirrored lines and are drawn so.
+bool become_images(const contact_facts &facts, const g_node &first, const g_node &second, const g_node &axis,
+                   const g_node &middle) {
     const g_node *one = facts.centres().centre_of(first), *other = facts.centres().centre_of(second);
     const vector2 across = place_of(second) - place_of(first);
     const vector2 image = mirror_point_in_line(place_of(first), *axis.shape);
@@ -26,10 +27,16 @@ bool become_images(const contact_facts &facts, const g_node &first, const g_node
         return false;
     if (const g_node *line = facts.line_of(*one, *other); line && line->opposite_direction_label(axis))
         return true;
+    // A line has two places as far from the middle. Next to its foot they are too near to tell them apart.
+    const auto shows_image = [&](const g_node &line) {
+        const vector2 foot = project_point_on_line(place_of(middle), *line.shape);
+        return (image - place_of(second)).length() < (2.0 * foot - image - place_of(second)).length() / 4.0;
+    };
     const contact_facts::geometry_list through_other = facts.meeting(*other, &g_node::is_line);
     return std::ranges::any_of(facts.meeting(*one, &g_node::is_line), [&](const g_node *line) {
-        return std::ranges::any_of(
-            through_other, [&](const g_node *next) { return mirror_lines_about(facts, *line, *next, axis); });
+        return std::ranges::any_of(through_other, [&](const g_node *next) {
+            return mirror_lines_about(facts, *line, *next, axis) && shows_image(*next);
+        });
     });
 }
 
@@ -128,7 +135,7 @@ void centre_distances::shared_distance_line_chain() {
         const g_node *first = facts.centres().centre_of(*known.first->from);
         const g_node *second = facts.centres().centre_of(*next.first->from);
         const g_node *axis = first && second ? facts.line_of(*first, *second) : nullptr;
-        return axis && become_images(facts, *known.first->to, *known.second->to, *axis) &&
+        return axis && become_images(facts, *known.first->to, *known.second->to, *axis, *known.first->from) &&
                lengths_.prune_equality({next.first->stated, next.second->stated},
                                        {{known.first->stated, known.second->stated}});
     });
