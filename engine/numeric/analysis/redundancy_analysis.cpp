@@ -145,8 +145,9 @@ redundancy_verdict redundancy_analysis::classify_redundancy() {
 std::optional<redundancy_verdict> redundancy_analysis::classify_by_elimination(const start_values &drawn) {
     const auto judge_dimensions = [this] {
         renumber_rows(is_in_force);
-        return stepper.rank_test().rank == cluster.rows ? redundancy_verdict::consistent
-                                                        : redundancy_verdict::conflicting;
+        return cluster.rows <= cluster.unknowns && stepper.rank_test().rank == cluster.rows
+                   ? redundancy_verdict::consistent
+                   : redundancy_verdict::conflicting;
     };
     start_values perturbed;
     perturbed.save(cluster);

@@ -155,9 +155,13 @@ private:
             return floats_without_slack() ? analysis_result::refused : analysis_result::accepted;
         const bool eliminates_first =
             !ratio_wanted && (!can_afford_singular_values(stepper.jacobian) || is_dragged_despite_surplus());
-        if (eliminates_first)
+        if (eliminates_first) {
             if (const auto verdict = redundancy_analysis(stepper).classify_by_elimination(drawn))
                 return result_of(*verdict);
+            // A drag has to begin at once, and may still let go of something.
+            if (is_dragged_despite_surplus())
+                return analysis_result::refused;
+        }
         const rank_result found = stepper.rank_test(nullptr, {.loose = cluster.near_circular_ellipse});
         if (found.rank + found.extra != cluster.rows) {
             // What passes in a large cluster must pass in a small one.

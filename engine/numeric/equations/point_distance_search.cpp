@@ -43,12 +43,14 @@ g_node *find_common_line(const numeric_cluster &cluster, g_node &first, g_node &
     return nullptr;
 }
 
+/// In the order in which the application has them now. Where this stage began, what a drag holds may still be
+/// where the drag began.
 void record_drawn_order(d_node &distance, const g_node &line) {
     solve_geometry_copy first(*distance.first_end_node()->shape);
     solve_geometry_copy second(*distance.second_end_node()->shape);
     solve_geometry_copy carrier(*line.shape);
     for (solve_geometry_copy *copy : {&first, &second, &carrier})
-        copy->reset_current_transform(false);
+        copy->reset_current_transform(true);
     side_case_along_line(first, second, carrier, *distance.access);
 }
 
