@@ -41,7 +41,7 @@ void count_constraints(const node_graph &partition, balance_record &record) {
 /// The freedoms of such a point are the spline's, also if the engine has made it.
 bool is_control_point(const g_node &geometry) {
     for (const link_end *end : geometry.links.all())
-        if (end->connection()->type == GRX_DEPENDENCE && end->far_node()->is_spline())
+        if (end->type() == GRX_DEPENDENCE && end->far_node()->is_spline())
             return true;
     return false;
 }

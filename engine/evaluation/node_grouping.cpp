@@ -45,7 +45,7 @@ bool are_one_place(const g_node &first, const g_node &second) {
 
 bool passes_through(const g_node &line, const g_node &point) {
     for (const link_end *end : line.links.all())
-        if (end->dimension()->type == GRX_COINCIDENT && are_one_place(*end->far_node(), point))
+        if (end->type() == GRX_COINCIDENT && are_one_place(*end->far_node(), point))
             return true;
     return false;
 }

@@ -95,7 +95,7 @@ void d_node::remove() {
 void d_node::begin_evaluation() {
     // Two concentric points are the same point, and are best solved as that.
     if (type == GRX_CONCENTRIC && first_end_node()->is_point() && second_end_node()->is_point())
-        type = access->type = GRX_COINCIDENT;
+        type = access->type = first_end->type_ = second_end()->type_ = GRX_COINCIDENT;
 
     connector::begin_evaluation();
     replaced_by = nullptr;

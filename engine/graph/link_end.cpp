@@ -27,7 +27,8 @@ void link_list::enable_all_and_sort() {
     sort();
 }
 
-link_end::link_end(connector *connection, link_list &list) : node(&list), connection_(connection) {
+link_end::link_end(connector *connection, link_list &list)
+    : node(&list), connection_(connection), type_(connection->type) {
     ++list.active_;
 }
 
@@ -100,7 +101,7 @@ bool only_concentric_links(const g_node &geometry, bool any_single_link) {
     if (any_single_link && geometry.links.active() == 1)
         return true;
     for (const link_end *end : geometry.links.enabled())
-        if (end->connection()->type != GRX_CONCENTRIC)
+        if (end->type() != GRX_CONCENTRIC)
             return false;
     return true;
 }

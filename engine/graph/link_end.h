@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/base/pooled.h"
+#include "engine/base/type_codes.h"
 #include "engine/graph/node.h"
 
 namespace sketch_solver {
@@ -53,6 +54,8 @@ public:
     int compare_to(const node &other) const override;
 
     connector *connection() const { return connection_; }
+    /// That of the connection, kept here so that a search by type reads nothing but the links.
+    dimension_type_code type() const { return type_; }
     /// The connection as a dimension; null for a radius.
     d_node *dimension() const;
 
@@ -90,8 +93,11 @@ public:
     bool point_like_toward_circle(const g_node &circle) const;
 
 private:
+    friend class d_node; // whose type may change
+
     connector *connection_;
     link_end *partner_ = nullptr;
+    dimension_type_code type_;
     bool disabled_ = false;
 };
 

@@ -18,7 +18,7 @@ namespace {
 /// The end of a COINCIDENT, enabled or not, that holds `middle` on a line perpendicular to `chord`.
 link_end *find_perpendicular_through(const g_node &middle, const g_node &chord) {
     for (link_end *end : middle.links.all())
-        if (end->dimension()->type == GRX_COINCIDENT && end->far_node()->is_line() &&
+        if (end->type() == GRX_COINCIDENT && end->far_node()->is_line() &&
             end->far_node()->opposite_direction_label(chord))
             return end;
     return nullptr;
@@ -52,7 +52,7 @@ g_node *known_bisector(g_node &first, g_node &second, const g_node &middle) {
     };
     const link_end *spoke =
         find_group_link(first, link_scope::enabled, FIRST_LINK_BUDGET, [&](const link_end &end) {
-            if (end.connection()->type != GRX_SYMMETRIC_SPOKE || !end.other_node()->same_set(second))
+            if (end.type() != GRX_SYMMETRIC_SPOKE || !end.other_node()->same_set(second))
                 return false;
             const g_node &axis = *end.dimension()->third_geometry();
             return distance_to(axis) < 0.25 * distance_to(first) && !(axis.is_held() && middle.is_held());

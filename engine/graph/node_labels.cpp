@@ -6,6 +6,7 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/list_traversals.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/g_node/link_walk.h"
 #include "engine/placement/geometry/dimension_measures.h"
 #include "engine/placement/geometry/geometry_tests.h"
 #include "engine/placement/geometry/kind_freedoms.h"
@@ -101,18 +102,18 @@ private:
     };
 
     /// The sign with which a connection that states the relation passes the label on; 0 for any other.
-    int stated_sign(const d_node &connection) const {
+    int stated_sign(const link_end &end) const {
         if (relation_ == GRX_IDENTICAL)
-            return connection.is_identity_link() ? 1 : 0;
-        if (relation_ == GRX_PARALLEL && connection.type == GRX_PERPENDICULAR)
+            return is_identity_link(end) ? 1 : 0;
+        if (relation_ == GRX_PARALLEL && end.type() == GRX_PERPENDICULAR)
             return -1;
-        return connection.type == relation_ ? 1 : 0;
+        return end.type() == relation_ ? 1 : 0;
     }
 
     /// Identical geometries share every label, but the direction of coincident lines is a connection of its
     /// own.
     bool passes_by_identity(const link_end &end) const {
-        return relation_ != GRX_IDENTICAL && end.dimension()->is_identity_link() &&
+        return relation_ != GRX_IDENTICAL && is_identity_link(end) &&
                !(relation_ == GRX_PARALLEL && end.owner_node()->is_line());
     }
 
@@ -120,9 +121,10 @@ private:
     int given_sign(const link_end &end) const {
         if (passes_by_identity(end))
             return 1;
-        const d_node &connection = *end.dimension();
-        return connection.is_out_of_play() && !connection.is_equal_radius_like() ? stated_sign(connection)
-                                                                                 : 0;
+        const int sign = stated_sign(end);
+        return sign != 0 && end.dimension()->is_out_of_play() && !end.dimension()->is_equal_radius_like()
+                   ? sign
+                   : 0;
     }
 
     /// Only rigid labels are overwritten: two groups that an identity link joins become one.
@@ -214,9 +216,8 @@ private:
                     steps_.push_back({nullptr, end->far_node()});
 
         for (link_end *end : geometry.links.enabled()) {
-            const d_node &connection = *end->dimension();
-            if (&connection != via && connection.is_out_of_play() == (pass_ == LABEL_OUT_OF_PLAY) &&
-                (stated_sign(connection) != 0 || passes_by_identity(*end)))
+            if ((stated_sign(*end) != 0 || passes_by_identity(*end)) && end->connection() != via &&
+                end->dimension()->is_out_of_play() == (pass_ == LABEL_OUT_OF_PLAY))
                 steps_.push_back({end, nullptr});
         }
         std::reverse(steps_.begin() + first_new, steps_.end());
@@ -228,7 +229,7 @@ private:
         d_node &connection = *end.dimension();
         g_node &near = *end.owner_node();
         g_node &far = *end.far_node();
-        const int sign = stated_sign(connection);
+        const int sign = stated_sign(end);
         const int label = sign < 0 ? -(near.*field_) : near.*field_;
 
         if (sign != 0 && far.*field_ != label && holds_by_rigidity(connection))
@@ -302,7 +303,7 @@ void label_line_distance_group(g_node &line, label_counters &counters) {
 
 bool depends_on_unlabelled(const g_node &geometry) {
     for (const link_end *end : geometry.links.enabled())
-        if (end->dimension()->type == GRX_DEPENDENCE && end->far_node()->rigid_label == 0)
+        if (end->type() == GRX_DEPENDENCE && end->far_node()->rigid_label == 0)
             return true;
     return false;
 }
@@ -316,7 +317,7 @@ bool label_identity_group(g_node &start, int label) {
         if (depends_on_unlabelled(*group[index]))
             return false;
         for (const link_end *end : group[index]->links.enabled())
-            if (end->dimension()->is_identity_link())
+            if (is_identity_link(*end))
                 group.insert(end->far_node());
     }
     return label_rigid_group(start, label, LABEL_IN_PLAY);

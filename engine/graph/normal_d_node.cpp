@@ -119,7 +119,7 @@ private:
         const std::optional<link_end *> found = find_group_link(
             near, link_scope::enabled, std::numeric_limits<int>::max(), [&](const link_end &end) {
                 g_node &point = *end.far_node();
-                if (end.connection()->type != GRX_COINCIDENT || !point.is_point())
+                if (end.type() != GRX_COINCIDENT || !point.is_point())
                     return false;
                 const d_node *to_far = find_active_coincident_link(point, far);
                 if (!to_far || !means_crossing_at(point, *end.dimension(), *to_far))

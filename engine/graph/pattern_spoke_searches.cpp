@@ -152,7 +152,7 @@ bool points_related_by_linear_patterns(g_node &first, g_node &second) {
 std::optional<ring_relation> circular_pattern_link(g_node &start, const g_node &target) {
     visited_set<g_node> tried;
     for (const link_end *end : start.links.enabled()) {
-        if (end->connection()->type != GRX_PATTERN_SPOKE)
+        if (end->type() != GRX_PATTERN_SPOKE)
             continue;
         circular_pattern_node *ring = pattern_of(*end->dimension()).as_circular_pattern();
         if (!ring || ring->divisor == 0 || !tried.insert(ring))

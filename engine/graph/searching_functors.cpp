@@ -157,7 +157,7 @@ bool parallel_reach_functor::cross_link(link_end &end) {
 }
 
 g_node *parallel_reach_functor::computed_target(link_end &end) {
-    return end.connection()->type == GRX_PERPENDICULAR ? same_end_of_ring(end) : nullptr;
+    return end.type() == GRX_PERPENDICULAR ? same_end_of_ring(end) : nullptr;
 }
 
 bool position_path_search::link_allowed(const link_end &end) const {

@@ -31,7 +31,7 @@ d_node *find_centre_on_axis(g_node &geometry, const g_node &axis, bool include_r
             continue;
         if (reached->is_point())
             for (const link_end *end : links_of(*reached, include_retired))
-                if (end->dimension()->type == GRX_COINCIDENT && end->far_node()->same_set(axis))
+                if (end->type() == GRX_COINCIDENT && end->far_node()->same_set(axis))
                     return end->dimension();
         for (const link_end *end : links_of(*reached, include_retired))
             if (end->dimension()->has_aspect(ASPECT_POSITION) && !seen.contains(end->far_node()))

@@ -42,7 +42,7 @@ bool direction_is_held(const g_node &line) {
     if (line.is_plainly_fixed_or_frozen())
         return true;
     for (const link_end *end : line.links.all())
-        if (end->connection()->type == GRX_ANGLE && end->far_node()->is_plainly_fixed_or_frozen())
+        if (end->type() == GRX_ANGLE && end->far_node()->is_plainly_fixed_or_frozen())
             return true;
     return false;
 }

@@ -26,7 +26,7 @@ symmetry_proxy_node::symmetry_proxy_node(g_node &geometry, node_list &list) : pr
 
 bool symmetry_proxy_node::is_parallel_by_link(g_node &line) const {
     for (const link_end *end : links.all())
-        if (end->connection()->type == GRX_PARALLEL && end->far_node()->source_node() == line.source_node())
+        if (end->type() == GRX_PARALLEL && end->far_node()->source_node() == line.source_node())
             return true;
     return false;
 }

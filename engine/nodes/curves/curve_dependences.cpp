@@ -14,7 +14,7 @@ namespace sketch_solver {
 namespace {
 
 bool leads_to_definer(const link_end *end) {
-    return end->connection()->type == GRX_DEPENDENCE && end == end->connection()->first_end;
+    return end->type() == GRX_DEPENDENCE && end == end->connection()->first_end;
 }
 
 /// Visits `curve` and its images, and those of the images, as long as `go_below` answers true.

@@ -73,7 +73,7 @@ bool spline_g_node::spline_has_links() const {
     if (std::ranges::all_of(conditions(), &spline_condition::is_point_condition))
         return false;
     for (const link_end *end : links.enabled())
-        if (is_spline_part(end->connection()->type))
+        if (is_spline_part(end->type()))
             return true;
     return false;
 }

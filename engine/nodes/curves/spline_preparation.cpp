@@ -113,7 +113,7 @@ d_node &spline_g_node::make_part(const interpolation_condition &asked, g_node &d
 /// The application may have said the same with a coincidence of its own, which then serves.
 d_node &spline_g_node::hold_point_at(g_node &point, double t, graph_contents &graph) {
     for (const link_end *end : point.links.all()) {
-        if (end->connection()->type != GRX_COINCIDENT || end->far_node() != this)
+        if (end->type() != GRX_COINCIDENT || end->far_node() != this)
             continue;
         const p_node *held = find_p_node(*this, *end->dimension());
         if (held && held->is_fixed() && std::abs(held->parameter() - t) < shape->parameter_tolerance())

@@ -20,7 +20,7 @@ namespace {
 d_node *enabled_link_of_type(const g_node *handle, dimension_type_code type) {
     if (handle)
         for (const link_end *end : handle->links.enabled())
-            if (end->connection()->type == type)
+            if (end->type() == type)
                 return end->dimension();
     return nullptr;
 }

@@ -133,13 +133,14 @@ private:
 public:
     node_status status = UNKNOWN;
     fix_state_code fix_state = FIX_FREE;
-    unsigned state_flags = 0; ///< `g_node_flag` bits
+
+    // Equal labels mean a known relation; 0 is no label.
+    int rigid_label = 0; ///< same geometry
 
     link_list links{this}; ///< ends of the dimensions on this node
     int freedoms = 0;
+    unsigned state_flags = 0; ///< `g_node_flag` bits
 
-    // Equal labels mean a known relation; 0 is no label.
-    int rigid_label = 0;     ///< same geometry
     int direction_label = 0; ///< parallel; perpendicular geometries carry the negation
     int centre_label = 0;    ///< same position
     int radius_label = 0;    ///< same (major) radius

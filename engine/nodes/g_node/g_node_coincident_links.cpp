@@ -146,7 +146,7 @@ std::optional<touching_line> find_touching_line_parallel_to(g_node &start, const
     const dimension_type_code contact = start.is_point() ? GRX_COINCIDENT : GRX_TANGENT;
     for (const link_end *end : start.links.enabled()) {
         g_node &line = *end->far_node();
-        if (!line.is_line() || end->connection()->type != contact ||
+        if (!line.is_line() || end->type() != contact ||
             (line.shape->line_point() - place).length() > linear_resolution())
             continue;
         const bool lies_as_asked = relation == GRX_PARALLEL ? are_parallel(*line.shape, *other.shape)

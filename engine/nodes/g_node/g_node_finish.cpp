@@ -50,8 +50,8 @@ placement_level apply_circle_radius(g_node &circle) {
 
 placement_level apply_ellipse_radii(g_node &ellipse) {
     const link_list &radii = ellipse.radius_links;
-    const bool is_given_twice = radii.active() == 2 && radii.first()->connection()->type ==
-                                                           radii.first()->next_end()->connection()->type;
+    const bool is_given_twice =
+        radii.active() == 2 && radii.first()->type() == radii.first()->next_end()->type();
     if (radii.active() > 2 || is_given_twice)
         return LEVEL_NOT_PLACED;
 
@@ -95,11 +95,11 @@ bool check_parallel_distance_pair(g_node &line) {
         return true;
     link_end *parallel = line.links.first();
     link_end *other = parallel->next_end();
-    if (parallel->connection()->type != GRX_PARALLEL)
+    if (parallel->type() != GRX_PARALLEL)
         std::swap(parallel, other);
 
     g_node &proxy = *parallel->far_node();
-    if (parallel->connection()->type != GRX_PARALLEL || !proxy.is_line() || proxy.proxy_target() != &line ||
+    if (parallel->type() != GRX_PARALLEL || !proxy.is_line() || proxy.proxy_target() != &line ||
         fits_direction(*other, *proxy.shape))
         return true;
 
@@ -136,7 +136,7 @@ bool depends_on_moved_geometry(const g_node &curve) {
     if (!curve.is_parametric_or_spline())
         return false;
     for (const link_end *end : curve.links.enabled())
-        if (end->connection()->type == GRX_DEPENDENCE && end->connection()->first_end == end &&
+        if (end->type() == GRX_DEPENDENCE && end->connection()->first_end == end &&
             end->far_node()->is_scale_dependent())
             return true;
     return false;
@@ -155,7 +155,7 @@ void note_motion(g_node &geometry, const transform &before) {
 bool apply_directly(const link_end &end) {
     solve_geometry &own = *end.owner_node()->shape;
     const solve_geometry &far = *end.far_node()->shape;
-    switch (end.connection()->type) {
+    switch (end.type()) {
     case GRX_EQUAL_RADIUS:
         make_equal_radius(own, far);
         return true;
@@ -351,7 +351,7 @@ void g_node::propagate_dependence_change() {
     // While the application regenerates the curve, it asks where these nodes are.
     graph_contents &graph = *top_owner();
     for (const link_end *end : links.enabled())
-        if (end->connection()->type == GRX_DEPENDENCE)
+        if (end->type() == GRX_DEPENDENCE)
             graph.push_extra(*end->far_node());
     refresh_after_solve();
     graph.free_extra();

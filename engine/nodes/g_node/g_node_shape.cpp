@@ -104,7 +104,7 @@ void g_node::refresh_after_solve() {
     if (is_parametric_or_spline())
         notify_curve_changed(*shape);
     for (const link_end *end : links.enabled())
-        if (end->connection()->type == GRX_DEPENDENCE)
+        if (end->type() == GRX_DEPENDENCE)
             end->far_node()->shape->read_from_application();
     offset_base()->push_shape_to_copies();
     if (source_node() != this)
@@ -159,8 +159,8 @@ bool g_node::nudge(cyclic_counter &counter, double scale) {
         for (const link_end *end : links.enabled()) {
             g_node &far = *end->far_node();
             const g_node *imaged = far.companion_node();
-            if (end->connection()->type == GRX_PARALLEL && far.is_line() && far.owner() == owner() &&
-                imaged && imaged->is_plainly_fixed_or_frozen())
+            if (end->type() == GRX_PARALLEL && far.is_line() && far.owner() == owner() && imaged &&
+                imaged->is_plainly_fixed_or_frozen())
                 nudge_geometry(*far.shape, counter.ratio(), scale);
         }
     counter.step();

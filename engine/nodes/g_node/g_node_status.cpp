@@ -147,7 +147,7 @@ int g_node::radius_freedoms() const { return radius_links.active(); }
 
 int g_node::radius_freedoms_taken() const {
     for (const link_end *end : links.enabled())
-        if (end->connection()->type == GRX_EQUAL_RADIUS)
+        if (end->type() == GRX_EQUAL_RADIUS)
             return radius_freedoms() + 1;
     return radius_freedoms();
 }

@@ -112,7 +112,7 @@ auto clearing(const visit_mark &mark) {
 
 d_node *g_node::find_link_to(const g_node &far, dimension_type_code except) const {
     for (const link_end *end : links.all())
-        if (end->far_node() == &far && end->connection()->type != except)
+        if (end->far_node() == &far && end->type() != except)
             return end->dimension();
     return nullptr;
 }
@@ -122,7 +122,7 @@ d_node *g_node::find_link_of_type_to(dimension_type_code type, const g_node &far
     const bool own_is_shorter = links.total() <= far.links.total();
     const g_node *sought = own_is_shorter ? &far : this;
     for (const link_end *end : (own_is_shorter ? links : far.links).all())
-        if (end->connection()->type == type && end->far_node() == sought)
+        if (end->type() == type && end->far_node() == sought)
             return end->dimension();
     return nullptr;
 }

@@ -89,7 +89,9 @@ void spread_over_links(g_node &start, link_scope scope, visited_set<g_node> &rea
                    [&](link_end &end) { return crosses(end) ? follow_once(end, reached) : link_step::pass; });
 }
 
-inline bool is_identity_link(const link_end &end) { return end.dimension()->is_identity_link(); }
+inline bool is_identity_link(const link_end &end) {
+    return end.type() == GRX_COINCIDENT && end.dimension()->is_identity_link();
+}
 
 /// Like `same_set`, but a node without a label is still in its own group.
 inline bool in_one_rigid_group(const g_node &first, const g_node &second) {

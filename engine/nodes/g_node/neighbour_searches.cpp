@@ -32,7 +32,7 @@ g_node *search_node(g_node &start, Crosses crosses, IsGoal is_goal, ptr_stack<li
 bool is_fixed_geometry(const g_node &geometry) { return geometry.is_plainly_fixed(); }
 
 bool is_right_angle_relation(const link_end &end) {
-    const dimension_type_code type = end.connection()->type;
+    const dimension_type_code type = end.type();
     return type == GRX_PARALLEL || type == GRX_PERPENDICULAR;
 }
 
@@ -51,8 +51,7 @@ void walk_directions(g_node &start, See see) {
         g_node *far = end.far_node();
         if (!(is_right_angle_relation(end) || is_identity_link(end)) || !entered.insert(far))
             return link_step::pass;
-        const bool is_turned =
-            perpendicular.contains(end.owner_node()) != (end.connection()->type == GRX_PERPENDICULAR);
+        const bool is_turned = perpendicular.contains(end.owner_node()) != (end.type() == GRX_PERPENDICULAR);
         if (is_turned)
             perpendicular.insert(far);
         return see(*far, is_turned) ? link_step::stop : link_step::follow;
@@ -119,7 +118,7 @@ d_node *connection_between(const visited_set<g_node> &from, const visited_set<g_
 
 g_node *find_fixed_through_angles(g_node &start, ptr_stack<d_node> &path) {
     const auto crosses = [](const link_end &end) {
-        return is_angular_type(end.connection()->type) || is_identity_link(end);
+        return is_angular_type(end.type()) || is_identity_link(end);
     };
     ptr_stack<link_end> way;
     g_node *anchor = search_node(start, crosses, is_fixed_geometry, &way);
@@ -132,14 +131,14 @@ bool line_chain_reaches(g_node &start, const g_node &target, ptr_stack<d_node> *
     if (!start.is_line())
         return false;
     const auto crosses = [](const link_end &end) {
-        const dimension_type_code type = end.connection()->type;
+        const dimension_type_code type = end.type();
         return (type == GRX_COINCIDENT || type == GRX_DISTANCE) && end.far_node()->is_line();
     };
     const auto is_target = [&](const g_node &line) { return &line == &target; };
     ptr_stack<link_end> way;
     const bool reached = search_node(start, crosses, is_target, distances ? &way : nullptr) != nullptr;
     for (const link_end *end : way)
-        if (end->connection()->type == GRX_DISTANCE)
+        if (end->type() == GRX_DISTANCE)
             distances->push(end->dimension());
     return reached;
 }
@@ -271,7 +270,7 @@ namespace {
 
 /// The end is that of a curve which depends on the far node.
 bool is_dependence_end(const link_end &end) {
-    return end.connection()->type == GRX_DEPENDENCE && end.connection()->first_end == &end;
+    return end.type() == GRX_DEPENDENCE && end.connection()->first_end == &end;
 }
 
 } // namespace

@@ -19,7 +19,7 @@ namespace {
 
 hub_node &hub_at(const link_end &spoke) { return *spoke.dimension()->hub_of(); }
 
-bool is_mirror(const link_end &spoke) { return spoke.connection()->type == GRX_SYMMETRIC_SPOKE; }
+bool is_mirror(const link_end &spoke) { return spoke.type() == GRX_SYMMETRIC_SPOKE; }
 
 /// From the geometry of the spoke to its image.
 int steps_over(const link_end &spoke) { return spoke_multiplier(*spoke.dimension(), *spoke.owner_node()); }

@@ -47,7 +47,7 @@ pattern_node::pattern_node(std::unique_ptr<pattern_geometry> own_shape, g_node &
 std::vector<d_node *> pattern_node::spokes() const {
     std::vector<d_node *> found;
     for (const link_end *end : links.enabled())
-        if (end->connection()->type == GRX_PATTERN_SPOKE)
+        if (end->type() == GRX_PATTERN_SPOKE)
             found.push_back(end->dimension());
     return found;
 }

@@ -107,7 +107,7 @@ bool rim_link_is_placeable(const ellipse_census &census) {
 std::optional<local_solve_code> classify_ellipse(const g_node &ellipse) {
     ellipse_census census;
     for (const link_end *end : ellipse.radius_links.enabled())
-        census.count_radius(end->connection()->type);
+        census.count_radius(end->type());
     if (census.takes_too_much())
         return LOCAL_NONE;
 

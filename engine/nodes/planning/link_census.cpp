@@ -11,7 +11,7 @@ link_census::link_census(const g_node &geometry)
     if (geometry.kind() == GRX_ELLIPSE) {
         // It has a census of its own, but like all geometry it is solved before the curves that follow it.
         for (const link_end *end : geometry.links.enabled())
-            if (end->connection()->type == GRX_DEPENDENCE)
+            if (end->type() == GRX_DEPENDENCE)
                 count_dependence(*end);
         return;
     }

@@ -205,7 +205,7 @@ private:
 /// From the middle of two lines, or from the centre of a ring to which two of its lines belong. Where these
 /// are parallel, it holds that geometry halfway between them.
 bool may_hold_halfway(const link_end &end) {
-    const dimension_type_code type = end.connection()->type;
+    const dimension_type_code type = end.type();
     return type == GRX_MIDPOINT_SPOKE ||
            (type == GRX_PATTERN_SPOKE && end.owner_node()->kind() == GRX_CIRCULAR_PATTERN);
 }

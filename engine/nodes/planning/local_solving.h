@@ -17,7 +17,7 @@ using link_stack = ptr_stack<link_end>;
 /// The links of the node in list order, for a loop during which connections are retired.
 link_stack copy_of_links(const g_node &geometry);
 
-inline bool has_type(const link_end &end, dimension_type_code type) { return end.connection()->type == type; }
+inline bool has_type(const link_end &end, dimension_type_code type) { return end.type() == type; }
 
 /// The far node, or the set that holds it.
 inline g_node *far_body(const link_end &end) { return end.partner_end()->node_or_set(); }

@@ -241,7 +241,7 @@ bool scalable_set_node::scale_to_satisfy(const link_end &length) {
     if (const r_node *radius = length.connection()->as_r_node()) {
         required = radius->value();
     } else if (length.dimension()->is_equal_radius_like()) {
-        const dimension_type_code type = length.connection()->type;
+        const dimension_type_code type = length.type();
         const dimension_type_code size = type == GRX_EQUAL_RADIUS         ? GRX_RADIUS
                                          : type == GRX_EQUAL_MAJOR_RADIUS ? GRX_MAJOR_RADIUS
                                                                           : GRX_MINOR_RADIUS;

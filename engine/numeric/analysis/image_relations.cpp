@@ -54,7 +54,7 @@ bool is_implied_by_fixed_image(const d_node &connection) {
     if (!point.is_point() || !line.is_line())
         return false;
     for (const link_end *spoke : point.links.all()) {
-        if (spoke->connection()->type != GRX_SYMMETRIC_SPOKE)
+        if (spoke->type() != GRX_SYMMETRIC_SPOKE)
             continue;
         g_node &image = *spoke->other_node();
         g_node &axis = *spoke->dimension()->third_geometry();
@@ -84,7 +84,7 @@ link_end *find_active_link(link_end &end) {
     ptr_stack<link_end> candidates;
     const auto offer_links = [&](g_node &from, g_node &to) {
         ptr_stack<link_end> ends;
-        collect_active_links_of_type(from, end.connection()->type, ends);
+        collect_active_links_of_type(from, end.type(), ends);
         for (link_end *other : ends.top_down())
             if (other->far_node()->same_set(to) && seen.insert(other->dimension()))
                 candidates.push(other);
@@ -139,7 +139,7 @@ void collect_position_coincidences(const numeric_cluster &cluster, const g_node 
     for (const g_node *other : cluster.geometries_at(geometry))
         if (other->is_point() || other->is_circle_kind())
             for (link_end *end : other->links.all())
-                if (end->connection()->type == GRX_COINCIDENT && end->treats_node_as_point())
+                if (end->type() == GRX_COINCIDENT && end->treats_node_as_point())
                     ends.push(end);
 }
 

@@ -89,7 +89,7 @@ bool ellipse_radius_is_active(g_node &start, int radius) {
         const g_node &ellipse = *ellipses[i];
         if (any_tie(ellipse.links,
                     [&](link_end &end) { return acts_on_ellipse_radius(end, radius, ellipses); }) ||
-            any_tie(ellipse.radius_links, [&](link_end &end) { return end.connection()->type == type; }))
+            any_tie(ellipse.radius_links, [&](link_end &end) { return end.type() == type; }))
             return true;
     }
     return false;

@@ -60,9 +60,9 @@ placement_level place_determined_circle(g_node &circle, link_end &first, link_en
         shape.transform_by_current(
             transform().set_average(first.far_node()->shape->relative_transform(shape),
                                     second.far_node()->shape->relative_transform(shape)));
-    if (first.connection()->type == GRX_CONCENTRIC && !second.treats_node_as_point())
+    if (first.type() == GRX_CONCENTRIC && !second.treats_node_as_point())
         return place_concentric_circle(circle, *first.far_node()->shape, second);
-    if (second.connection()->type == GRX_CONCENTRIC && !first.treats_node_as_point())
+    if (second.type() == GRX_CONCENTRIC && !first.treats_node_as_point())
         return place_concentric_circle(circle, *second.far_node()->shape, first);
     return LEVEL_NOT_PLACED;
 }

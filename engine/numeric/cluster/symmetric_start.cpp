@@ -92,7 +92,7 @@ void place_mirror_image(numeric_cluster &cluster, const link_end &spoke_end) {
 bool is_symmetry_axis(const g_node &geometry) {
     if (geometry.is_line())
         for (const link_end *end : geometry.links.all())
-            if (end->connection()->type == GRX_SYMMETRY_AXIS_SPOKE)
+            if (end->type() == GRX_SYMMETRY_AXIS_SPOKE)
                 return true;
     return false;
 }

@@ -51,7 +51,7 @@ auto curve_distance_value(const Geometry &first, const Geometry &second, int sid
 /// The parameter at which a fixed coincidence holds `point` on `curve`.
 std::optional<double> fixed_parameter_of(const g_node &point, const g_node &curve) {
     for (const link_end *end : point.links.all())
-        if (end->connection()->type == GRX_COINCIDENT && end->far_node() == &curve)
+        if (end->type() == GRX_COINCIDENT && end->far_node() == &curve)
             if (const p_node *parameter = find_p_node(curve, *end->dimension());
                 parameter && parameter->is_fixed())
                 return parameter->parameter();

@@ -112,7 +112,7 @@ void mark_connection_over_defined(d_node &connection) {
 
 void mark_links_over_defined(const g_node &from, dimension_type_code type, const g_node &to) {
     for (const link_end *end : from.links.enabled())
-        if (end->connection()->type == type && end->far_node()->same_set(to))
+        if (end->type() == type && end->far_node()->same_set(to))
             mark_connection_over_defined(*end->dimension());
 }
 

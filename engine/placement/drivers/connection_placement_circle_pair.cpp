@@ -44,9 +44,9 @@ bool reverses_ray(const placing_link &rim) {
 }
 
 transform motion_to_follow(const link_end &first, const link_end &second) {
-    if (first.connection()->type == GRX_MIDPOINT_END_SPOKE)
+    if (first.type() == GRX_MIDPOINT_END_SPOKE)
         return end_spoke_motion(first, second);
-    if (second.connection()->type == GRX_MIDPOINT_END_SPOKE)
+    if (second.type() == GRX_MIDPOINT_END_SPOKE)
         return end_spoke_motion(second, first);
     return is_midpoint_spoke(first) || is_midpoint_spoke(second) ? transform()
                                                                  : average_far_motion(first, second);

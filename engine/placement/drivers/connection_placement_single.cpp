@@ -51,7 +51,7 @@ placement_level place_mirror_axis(const placing_link &spoke, transform &motion) 
 }
 
 std::optional<transform> motion_to_follow(const link_end &end) {
-    switch (end.connection()->type) {
+    switch (end.type()) {
     case GRX_MIDPOINT_END_SPOKE:
         return end_spoke_motion(end);
     case GRX_MIDPOINT_SPOKE:

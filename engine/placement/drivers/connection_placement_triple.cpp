@@ -19,7 +19,7 @@ namespace sketch_solver {
 namespace {
 
 bool has_closed_form(const link_end *end) {
-    if (end->connection()->type == GRX_PARAMETER_LINK)
+    if (end->type() == GRX_PARAMETER_LINK)
         return false;
     const geometry_type_code known = end->far_node()->folded_kind();
     return known == GRX_POINT || known == GRX_LINE || is_midpoint_spoke(*end);
@@ -101,8 +101,8 @@ struct parameter_point_ends {
 
 std::optional<parameter_point_ends> find_parameter_point(const g_node &circle,
                                                          std::array<link_end *, 3> ends) {
-    const auto link = std::ranges::find(ends, GRX_PARAMETER_LINK,
-                                        [](const link_end *end) { return end->connection()->type; });
+    const auto link =
+        std::ranges::find(ends, GRX_PARAMETER_LINK, [](const link_end *end) { return end->type(); });
     if (link == ends.end())
         return std::nullopt;
     std::iter_swap(link, ends.end() - 1);

@@ -28,7 +28,7 @@ pair_class connection_pair_class(const link_end &end) {
     }
 }
 
-bool is_equal_radius(const link_end &end) { return end.connection()->type == GRX_EQUAL_RADIUS; }
+bool is_equal_radius(const link_end &end) { return end.type() == GRX_EQUAL_RADIUS; }
 
 bool any_connection_flagged(const ptr_stack<link_end> &links) {
     return std::ranges::any_of(links,

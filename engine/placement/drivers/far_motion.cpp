@@ -49,7 +49,7 @@ transform end_spoke_motion(const link_end &spoke) {
 
 transform end_spoke_motion(const link_end &spoke, const link_end &other) {
     const transform own = end_spoke_motion(spoke);
-    if (other.dimension()->type == GRX_MIDPOINT_END_SPOKE)
+    if (other.type() == GRX_MIDPOINT_END_SPOKE)
         return transform().set_average(own, end_spoke_motion(other));
     const std::optional<transform> suggested = far_geometry_motion(other, true);
     return suggested ? transform().set_average(own, *suggested) : own;

@@ -35,7 +35,7 @@ line_stance drawn_stance(const solve_geometry &line, const solve_geometry &patte
 /// The first circular pattern of the line that stands where it will stay.
 const pattern_node *placed_ring_of(const g_node &line) {
     for (const link_end *end : line.links.all())
-        if (end->connection()->type == GRX_PATTERN_SPOKE && !end->dimension()->is_settled())
+        if (end->type() == GRX_PATTERN_SPOKE && !end->dimension()->is_settled())
             if (pattern_node &pattern = pattern_of(*end->dimension());
                 pattern.as_circular_pattern() && pattern.status_is_done())
                 return &pattern;

@@ -17,9 +17,9 @@ namespace {
 
 /// An end spoke goes before a middle spoke, and that before any other connection.
 bool midpoint_spoke_leads(const link_end &end, const link_end &other) {
-    if (end.connection()->type == GRX_MIDPOINT_SPOKE)
-        return other.connection()->type != GRX_MIDPOINT_END_SPOKE;
-    return end.connection()->type == GRX_MIDPOINT_END_SPOKE;
+    if (end.type() == GRX_MIDPOINT_SPOKE)
+        return other.type() != GRX_MIDPOINT_END_SPOKE;
+    return end.type() == GRX_MIDPOINT_END_SPOKE;
 }
 
 /// A spoke of a midpoint is a distance like any other once it is seen as a `placing_link`.
@@ -58,7 +58,7 @@ placement_level place_spoke_with(const placing_link &spoke, const placing_link &
 } // namespace
 
 bool is_midpoint_spoke(const link_end &end) {
-    const dimension_type_code type = end.connection()->type;
+    const dimension_type_code type = end.type();
     return type == GRX_MIDPOINT_END_SPOKE || type == GRX_MIDPOINT_SPOKE;
 }
 

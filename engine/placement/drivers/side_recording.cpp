@@ -103,7 +103,7 @@ side_relation relation_of(const link_end &first, const link_end &second) {
 // ---- The drivers ----
 
 int record_side_by_kind_pair(link_end &end, const recording_request &request) {
-    switch (end.connection()->type) {
+    switch (end.type()) {
     case GRX_MIDPOINT_END_SPOKE:
         return record_end_spoke_side(end);
     case GRX_MIDPOINT_SPOKE:

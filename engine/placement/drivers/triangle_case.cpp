@@ -23,7 +23,7 @@ struct known_end {
     dimension_type_code type;
     g_node &geometry;
 
-    explicit known_end(link_end &own) : end(own), type(own.connection()->type), geometry(*own.far_node()) {}
+    explicit known_end(link_end &own) : end(own), type(own.type()), geometry(*own.far_node()) {}
 
     bool is_line() const { return geometry.folded_kind() == GRX_LINE; }
     bool is_point_like() const { return geometry.folded_kind() == GRX_POINT; }

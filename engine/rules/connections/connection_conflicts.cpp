@@ -78,14 +78,14 @@ private:
 /// For two links of one geometry with the same subject.
 bool state_one_relation(const link_end &one, const link_end &other) {
     const g_node &near = *one.owner_node(), &far = *one.far_node();
-    if (one.connection()->type == GRX_SYMMETRIC_SPOKE)
+    if (one.type() == GRX_SYMMETRIC_SPOKE)
         return one.dimension()->hub_of() != other.dimension()->hub_of();
     // Only curves can meet in several places.
     if (!near.is_ellipse_like() && !far.is_ellipse_like())
         return true;
     const derived_contact first_held(*one.dimension()), second_held(*other.dimension());
     const pair_move first = get_connection_key(one), second = get_connection_key(other);
-    if (one.connection()->type == GRX_TANGENT)
+    if (one.type() == GRX_TANGENT)
         return same_tangency_place(first, second);
     return near.is_point() ? same_incidence_place(first, second)
                            : same_incidence_place(first.swapped(), second.swapped());
@@ -103,7 +103,7 @@ void resolve_alike(std::span<const statement> alike) {
 void resolve_duplicate_links(g_node &geometry, std::vector<statement> &statements) {
     statements.clear();
     find_group_link(geometry, link_scope::enabled, std::numeric_limits<int>::max(), [&](link_end &end) {
-        const dimension_type_code type = end.connection()->type;
+        const dimension_type_code type = end.type();
         const int order = static_cast<int>(statements.size());
         if (type == GRX_SYMMETRIC_SPOKE)
             statements.push_back({type, end.other_node()->rigid_label,

@@ -14,7 +14,7 @@ neighbours few_neighbours(g_node &geometry, dimension_type_code type, kind_test 
 link_end *find_link_to_centre(g_node &curve, g_node &round) {
     const auto found =
         find_group_link(curve, link_scope::enabled, CROWDED_LINK_COUNT, [&](const link_end &end) {
-            return end.connection()->type == GRX_COINCIDENT && end.far_node()->is_point() &&
+            return end.type() == GRX_COINCIDENT && end.far_node()->is_point() &&
                    end.far_node()->same_position_label(round);
         });
     if (found)
@@ -89,7 +89,7 @@ g_node *figure::line_with_label(g_node *point, int direction_label, const g_node
     const auto found =
         find_group_link(*point, link_scope::enabled, CROWDED_LINK_COUNT, [&](const link_end &end) {
             const g_node &line = *end.far_node();
-            return line.direction_label == direction_label && end.connection()->type == GRX_COINCIDENT &&
+            return line.direction_label == direction_label && end.type() == GRX_COINCIDENT &&
                    line.is_line() && !line.same_set(*except);
         });
     return use(found.value_or(nullptr)) ? (*found)->far_node() : nullptr;

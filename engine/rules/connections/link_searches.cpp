@@ -19,7 +19,7 @@ neighbours::neighbours(g_node &geometry, dimension_type_code type, kind_test is_
                                ? links_for_each * most_found
                                : std::numeric_limits<int>::max();
     const auto finished = find_group_link(geometry, link_scope::enabled, most_links, [&](link_end &end) {
-        if (end.connection()->type == type && passes(*end.far_node(), is_wanted) &&
+        if (end.type() == type && passes(*end.far_node(), is_wanted) &&
             !in_one_rigid_group(*end.far_node(), geometry))
             links_.push(&end);
         return links_.size() > most_found;
@@ -32,7 +32,6 @@ std::vector<g_node *> distinct_geometries(const graph_contents &graph, kind_test
     std::vector<g_node *> distinct;
     std::vector<bool> is_taken;
     for_each_node(graph.unknown_list, [&](g_node &geometry) {
-        // The kind stands next to the links of the list, the label in another cache line.
         if (!passes(geometry, is_wanted) || geometry.rigid_label <= 0)
             return;
         const auto label = static_cast<std::size_t>(geometry.rigid_label);

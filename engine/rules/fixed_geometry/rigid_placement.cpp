@@ -144,7 +144,7 @@ void rigid_placement::wake_neighbours(const g_node &geometry) {
             for (const d_node *spoke : hub->spokes)
                 if (!is_fully_known(*spoke->first_end_node()))
                     wake(*spoke->first_end_node());
-        } else if (end->connection()->type == GRX_PATTERN_SPOKE && !geometry.is_pattern_node()) {
+        } else if (end->type() == GRX_PATTERN_SPOKE && !geometry.is_pattern_node()) {
             g_node &pattern = *end->dimension()->hub_third_geometry();
             if (is_fully_known(pattern))
                 wake_instances(*end->dimension()->hub_of());
@@ -230,7 +230,7 @@ rigid_placement::link_ends rigid_placement::links_to_known_geometry() const {
     link_ends links;
     for (const g_node *member : body_)
         for (link_end *end : member->links.enabled())
-            if (end->far_node()->as_symmetric_hub() || end->connection()->type == GRX_PATTERN_SPOKE ||
+            if (end->far_node()->as_symmetric_hub() || end->type() == GRX_PATTERN_SPOKE ||
                 (end->dimension()->aspects == 0 && is_fully_known(*end->far_node())) ||
                 (end->dimension()->is_shared_distance() && is_fully_known(*end->far_node())))
                 links.push_back(end);

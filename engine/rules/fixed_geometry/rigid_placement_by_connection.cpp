@@ -58,10 +58,10 @@ std::optional<known_aspect> point_on_ellipse_axis(g_node &ellipse, g_node &far) 
 std::optional<semi_axis> semi_axis_from(const link_end &end) {
     g_node &ellipse = *end.owner_node(), &far = *end.far_node();
     const double distance = distance_to_geometry(ellipse.shape->position(), *far.shape);
-    if (far.is_line() && end.connection()->type == GRX_TANGENT && share_direction_class(far, ellipse))
+    if (far.is_line() && end.type() == GRX_TANGENT && share_direction_class(far, ellipse))
         return semi_axis{far.same_direction_label(ellipse) ? KNOWN_MINOR_RADIUS : KNOWN_MAJOR_RADIUS,
                          distance};
-    if (far.is_point() && end.connection()->type == GRX_COINCIDENT)
+    if (far.is_point() && end.type() == GRX_COINCIDENT)
         if (const std::optional<known_aspect> axis = point_on_ellipse_axis(ellipse, far))
             return semi_axis{*axis, distance};
     return std::nullopt;
@@ -147,11 +147,11 @@ void rigid_placement::use_part(hub_node &hub, hub_code part) {
 }
 
 void rigid_placement::place_by_connection(link_end &end) {
-    if (end.connection()->type == GRX_SYMMETRIC_SPOKE)
+    if (end.type() == GRX_SYMMETRIC_SPOKE)
         place_by_symmetry(end);
-    else if (end.connection()->type == GRX_SYMMETRY_AXIS_SPOKE)
+    else if (end.type() == GRX_SYMMETRY_AXIS_SPOKE)
         place_axis(end);
-    else if (end.connection()->type == GRX_PATTERN_SPOKE)
+    else if (end.type() == GRX_PATTERN_SPOKE)
         place_by_pattern(end);
     else if (is_open_contact(end) && end.owner_node()->kind() == GRX_ELLIPSE)
         place_ellipse_by_contact(end);
@@ -332,14 +332,14 @@ void rigid_placement::test_ellipse_contact(link_end &end, findings &found) {
         return;
     }
     const vector2 centre = ellipse.shape->position();
-    if (end.connection()->type == GRX_TANGENT && far.is_circle_kind()) {
+    if (end.type() == GRX_TANGENT && far.is_circle_kind()) {
         // Only a contact at the vertex is independent of the other radius.
         const std::optional<known_aspect> axis = point_on_ellipse_axis(ellipse, far);
         const double apart = (far.shape->position() - centre).length(), radius = far.shape->circle_radius();
         if (axis && knows(ellipse, *axis) && knows_bearing(ellipse) && end.connection()->check_satisfied() &&
             std::abs(std::abs(apart - length_of(ellipse, *axis)) - radius) < linear_resolution())
             found.note(*end.dimension(), true);
-    } else if (end.connection()->type == GRX_COINCIDENT) {
+    } else if (end.type() == GRX_COINCIDENT) {
         // An ellipse through a point passes through the opposite one.
         for (const auto [point, on_ellipse] : few_points_on(ellipse)) {
             if (is_open_contact(on_ellipse) && lie_apart(point, far) &&

@@ -116,7 +116,7 @@ private:
         const way here = reached_.at(&instance);
         for (const link_end *end : instance.links.enabled()) {
             hub_node *hub = end->dimension()->hub_of();
-            if (end->connection()->type != GRX_PATTERN_SPOKE || hub->third_geometry() != &pattern_ ||
+            if (end->type() != GRX_PATTERN_SPOKE || hub->third_geometry() != &pattern_ ||
                 !has_unused(*hub, needed_part(instance)) || !crossed_.insert(hub).second)
                 continue;
             const step_count steps = here.steps + spoke_multiplier(*end->dimension(), instance);

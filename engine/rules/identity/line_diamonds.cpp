@@ -63,7 +63,7 @@ g_node &representative_diamond_line(const link_end &at_p, const link_end &at_q) 
     for (g_node *line : members) {
         const auto is_stated_on = [line](const g_node &point) {
             for (const link_end *end : line->links.all())
-                if (end->connection()->type == GRX_COINCIDENT && end->far_node()->same_set(point) &&
+                if (end->type() == GRX_COINCIDENT && end->far_node()->same_set(point) &&
                     !end->connection()->is_internal())
                     return 1;
             return 0;

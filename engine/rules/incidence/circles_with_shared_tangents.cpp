@@ -18,8 +18,8 @@ ptr_stack<link_end> collect_links_with_pruned(g_node &geometry, dimension_type_c
                                               const just_pruned &earlier) {
     ptr_stack<link_end> found;
     find_group_link(geometry, link_scope::all, std::numeric_limits<int>::max(), [&](link_end &end) {
-        if (end.connection()->type == type && (end.far_node()->*is_wanted)() &&
-            !end.far_node()->same_set(geometry) && counts_as_present(*end.dimension(), earlier))
+        if (end.type() == type && (end.far_node()->*is_wanted)() && !end.far_node()->same_set(geometry) &&
+            counts_as_present(*end.dimension(), earlier))
             found.push(&end);
         return false;
     });

@@ -41,7 +41,7 @@ private:
     /// What the engine has found between fixed geometry is on no list of the graph.
     void enter_links_of(const g_node &geometry) {
         for (const link_end *end : geometry.links.enabled()) {
-            const dimension_type_code type = end->connection()->type;
+            const dimension_type_code type = end->type();
             const g_node &far = *end->far_node();
             if (type == GRX_PARALLEL || type == GRX_PERPENDICULAR)
                 directions_.join(name_of(geometry), name_of(far), {0, type == GRX_PERPENDICULAR});

@@ -100,7 +100,7 @@ mirror_map::mirror_map(graph_contents &graph) : graph_(graph) {
 void mirror_map::enter(const symmetry &added) {
     if (!is_axis(added.axis))
         find_group_link(added.axis, link_scope::all, std::numeric_limits<int>::max(), [&](link_end &end) {
-            if (end.connection()->type == GRX_COINCIDENT && end.far_node()->is_point())
+            if (end.type() == GRX_COINCIDENT && end.far_node()->is_point())
                 enter_incidence(*end.dimension(), *end.far_node(), added.axis);
             return false;
         });

@@ -41,13 +41,13 @@ bool meet_at_images(const link_end &one, const link_end &other) {
                                 image_t = held_parameter(*other.owner_node(), other);
     if (t && image_t)
         return std::abs(*t - *image_t) <= spline.shape->parameter_tolerance();
-    return one.connection()->type == GRX_COINCIDENT ||
+    return one.type() == GRX_COINCIDENT ||
            contact_within_window(get_connection_key(other), get_connection_key(one));
 }
 
 /// Of a contact and its image, retires the one that says less.
 void prune_image_of_contact(const mirror_map &mirrors, const symmetry &splines, link_end &contact) {
-    const dimension_type_code type = contact.connection()->type;
+    const dimension_type_code type = contact.type();
     g_node &geometry = *contact.far_node();
     if ((type != GRX_COINCIDENT && type != GRX_TANGENT) || contact.dimension()->is_identity_link() ||
         splines.first.as_spline()->has_defining_node(geometry, true))
@@ -72,8 +72,7 @@ void prune_symmetries_of(const neighbours &touching, const mirror_map &mirrors, 
         if (!t || splines.first.as_spline()->has_defining_node(geometry, true))
             continue;
         for (const symmetry &pair : mirrors.of(geometry))
-            if (pair.axis.same_set(splines.axis) &&
-                is_held_at(pair.second, splines.second, link.connection()->type, *t))
+            if (pair.axis.same_set(splines.axis) && is_held_at(pair.second, splines.second, link.type(), *t))
                 pair.hub.retire_connections(PRUNED);
     }
 }

@@ -51,7 +51,7 @@ struct image_tie {
     g_node *far_image;
     link_end *image_link = nullptr; ///< the like connection of the geometry that may be the image
 
-    dimension_type_code type() const { return link->connection()->type; }
+    dimension_type_code type() const { return link->type(); }
     g_node &near() const { return *link->owner_node(); }
     g_node &far() const { return *link->far_node(); }
     mirrored_keys keys() const { return {get_connection_key(*link), get_connection_key(*image_link)}; }

@@ -45,7 +45,7 @@ bool angles_lead_to(g_node &line, const g_node &target) {
     visited_set<g_node> reached;
     reached.insert(&line);
     return walk_links(line, {}, [&](link_end &end) {
-        if (!is_angular_type(end.connection()->type) && !is_identity_link(end))
+        if (!is_angular_type(end.type()) && !is_identity_link(end))
             return link_step::pass;
         return share_direction_class(*end.far_node(), target) ? link_step::stop : follow_once(end, reached);
     });
@@ -117,7 +117,7 @@ public:
         const symmetry pair = is_more_crowded(given.first, given.second) ? given.reversed() : given;
         bool changed = false;
         for (link_end *link : outside_links(pair.first)) {
-            const dimension_type_code type = link->connection()->type;
+            const dimension_type_code type = link->type();
             g_node &tied = *link->far_node();
             if (!is_incidence_type(type) || type == GRX_CONCENTRIC || tied.same_set(pair.second) ||
                 is_known_own_image(tied, pair))
@@ -213,7 +213,7 @@ private:
                 0.1 * (pair.first.shape->position() - pair.second.shape->position()).length())
             return false;
         for (link_end *link : outside_links(curve)) {
-            const dimension_type_code type = link->connection()->type;
+            const dimension_type_code type = link->type();
             g_node &far = *link->far_node();
             if ((type != GRX_COINCIDENT && type != GRX_TANGENT) || share_place(far, pair.first) ||
                 share_place(far, pair.second))
