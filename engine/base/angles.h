@@ -45,7 +45,4 @@ inline double angle_pm_pi(double y, double x) {
     return std::abs(y) < epsilon && std::abs(x) < epsilon ? 0.0 : std::atan2(y, x);
 }
 
-/// The same in [0, 2 pi).
-inline double angle_0_2pi(double y, double x) { return reduce_to_full_turn(angle_pm_pi(y, x)); }
-
 } // namespace sketch_solver

@@ -23,10 +23,6 @@ struct bounding_box {
     double largest_side() const { return std::max(high.x - low.x, high.y - low.y); }
     vector2 centre() const { return 0.5 * (low + high); }
     bool count_above_one() const { return count > 1; }
-    /// A box of fewer than two points excludes nothing.
-    bool strictly_inside(vector2 point) const {
-        return count <= 1 || (low.x < point.x && point.x < high.x && low.y < point.y && point.y < high.y);
-    }
 };
 
 } // namespace sketch_solver

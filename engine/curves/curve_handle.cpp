@@ -153,8 +153,6 @@ void curve_handle::commit_step(bool keep_first) {
     }
 }
 
-void curve_handle::store_inverse() { second = -first; }
-
 void curve_handle::reset_selected(bool cancel_second) {
     selected() = cancel_second && second_stage_shows() ? -second : vector2{};
     state = adaptor_state::moved;

@@ -65,9 +65,6 @@ public:
     /// Ends a stage. With `keep_first`, the modes that select the third displacement start it from the first.
     void commit_step(bool keep_first);
 
-    /// The second displacement becomes the way back from the first.
-    void store_inverse();
-
     /// Clears the selected displacement; with `cancel_second` it takes back the stage underneath as well.
     void reset_selected(bool cancel_second);
     void invert_selected();

@@ -48,8 +48,6 @@ void geometry_vars::set_linear_angle_derivative(double value) {
 
 geometry_type_code geometry_vars::geometry_kind() const { return geometry ? geometry->kind : GRX_AUXILIARY; }
 
-geometry_type_code geometry_vars::geometry_folded_kind() const { return fold_kind(geometry_kind()); }
-
 double geometry_vars::parameter_period() const {
     switch (geometry_kind()) {
     case GRX_ELLIPSE:

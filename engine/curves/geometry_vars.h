@@ -55,7 +55,6 @@ struct geometry_vars {
 
     /// The kind of the geometry; the auxiliary kind without one.
     geometry_type_code geometry_kind() const;
-    geometry_type_code geometry_folded_kind() const;
 
     /// The length of one round through the parameter of a curve; 1 for what is no curve.
     double parameter_period() const;

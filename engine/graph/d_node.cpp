@@ -310,11 +310,6 @@ bool d_node::is_settled() const {
            (state == BETWEEN_FIXED || state == BETWEEN_SET_MEMBERS || state == REDUNDANT);
 }
 
-int d_node::unresolved_freedoms() const {
-    const bool unsolved = state == UNRESOLVED || state == NOT_RESOLVABLE || state == OVER_DEF;
-    return unsolved && !is_out_of_play() ? freedoms_taken : 0;
-}
-
 d_node *d_node::twin_of_type(dimension_type_code twin_type) const {
     return find_connection_between(
         first_end_node()->links, second_end_node()->links,
@@ -400,10 +395,6 @@ bool d_node::within_one_set() const {
     return computed_within_one_set() && !(measures_length(type) && first_end_node()->in_scalable_set());
 }
 
-bool d_node::is_set_self_distance() const { return measures_length(type) && both_in_one_set(); }
-
-bool d_node::is_set_self_constraint() const { return !measures_length(type) && both_in_one_set(); }
-
 // ---- Enquiries ----
 
 std::vector<g_node *> d_node::g_of_d() const {
@@ -424,8 +415,6 @@ value_node *d_node::value_node() const {
     const link_end *link = value_node_link();
     return link ? link->owner_node()->as_value_node() : nullptr;
 }
-
-int d_node::value_node_count() const { return value_node_link() ? value_node()->value_links.total() : 0; }
 
 int d_node::value_node_serial() const { return value_node_link() ? value_node()->serial : 0; }
 

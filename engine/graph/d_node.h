@@ -208,9 +208,6 @@ public:
     /// Needs no solving: it lies between fixed geometry, inside a set, or others carry it.
     bool is_settled() const;
 
-    /// The freedoms that it takes while it is still to be solved, else 0.
-    int unresolved_freedoms() const;
-
     /// Another PARALLEL between the same two nodes, or null.
     d_node *parallel_twin() const { return twin_of_type(GRX_PARALLEL); }
 
@@ -222,7 +219,6 @@ public:
 
     /// The logical constraints between the first end and the second or what is identical to it.
     std::vector<d_node *> parallel_constraints() const;
-    bool has_parallel_constraints() const { return !parallel_constraints().empty(); }
 
     /// Has a fixed value, and its ends are not one and the same place.
     bool crosses_sets() const;
@@ -250,10 +246,6 @@ public:
     bool within_one_set() const;
     bool computed_within_one_set() const;
 
-    /// Both ends in one set, and the connection measures a length, respectively does not.
-    bool is_set_self_distance() const;
-    bool is_set_self_constraint() const;
-
     // --- Values ---
 
     /// The required value.
@@ -278,7 +270,6 @@ public:
     /// Along what a DISTANCE is measured; not directed for every other type.
     measuring_direction distance_direction() const;
 
-    void clear_direction() { access->set_direction({}); }
     void update_value_access(bool with_direction) override;
     bool has_no_fixed_value() const override;
     bool value_link_determined() const override;
@@ -385,8 +376,7 @@ public:
 
     bool is_shared_distance() const { return type == GRX_DISTANCE && value_node_link() != nullptr; }
 
-    /// How many connections share its value, and the serial of their value node; 0 when it is not shared.
-    int value_node_count() const;
+    /// The serial of the node that holds its shared value; 0 when it is not shared.
     int value_node_serial() const;
 
     // --- Constraints over three geometries (SYMMETRIC, MIDPOINT) and their spokes ---

@@ -46,8 +46,6 @@ public:
     /// Moves the node to the back of `list`.
     void append_to(node_list &list);
 
-    void clear_flags() { marks = 0; }
-
     /// One bit for each live `visit_mark` that has seen the node.
     unsigned marks = 0;
     /// Free for a walk to use as a level, stamp or index; 0 while no walk does.

@@ -403,11 +403,6 @@ int g_node::label(dimension_type_code type) const {
     return field ? this->*field : 0;
 }
 
-void g_node::set_label(dimension_type_code type, int value) {
-    if (const label_field field = field_of(type))
-        this->*field = value;
-}
-
 bool g_node::same_geometry(const g_node &other) const {
     if (folded_kind() != other.folded_kind())
         return false;
@@ -421,19 +416,6 @@ bool g_node::same_geometry(const g_node &other) const {
 bool g_node::same_class_for_kind(const g_node &other) const {
     return folded_kind() == other.folded_kind() && defining_label() != 0 &&
            defining_label() == other.defining_label();
-}
-
-bool g_node::label_match(const g_node &other, connection_aspect aspect) const {
-    switch (aspect) {
-    case ASPECT_POSITION:
-        return same_position_label(other);
-    case ASPECT_IDENTITY:
-        return same_set(other);
-    case ASPECT_DIRECTION:
-        return same_direction_label(other);
-    default:
-        return false;
-    }
 }
 
 bool g_node::same_label(const g_node &other, group_variant variant) const {

@@ -121,13 +121,6 @@ void r_node::settle_value_resolved() {
         value_end->disable_link();
 }
 
-void r_node::retire_and_refile(node_list &waiting) {
-    if (state == RESOLVED)
-        return;
-    first_end->disable_link();
-    refile_ends(waiting);
-}
-
 void r_node::refile_ends(node_list &waiting) { refile_node(geometry->rigid_body(), waiting); }
 
 void r_node::detach_outside(const numeric_cluster &cluster) {

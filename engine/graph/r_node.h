@@ -69,9 +69,6 @@ public:
     /// RESOLVED with its link left enabled: the geometry will be given the radius when it is solved.
     virtual void settle_value_resolved();
 
-    /// Unless it is RESOLVED: disables its link and refiles its geometry.
-    void retire_and_refile(node_list &waiting);
-
     void refile_ends(node_list &waiting) override;
     void detach_outside(const numeric_cluster &cluster) override;
     void refile_outside(const numeric_cluster &cluster, node_list &waiting) override;

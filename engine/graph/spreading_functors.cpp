@@ -273,11 +273,6 @@ bool transform_apply_functor::cross_link(link_end &end) {
 
 bool transform_apply_functor::enter_image_source(g_node &image) { return !image.companion_node()->is_held(); }
 
-bool clear_number_functor::visit_node(g_node &geometry) {
-    geometry.number = 0;
-    return true;
-}
-
 // ---- Groups ----
 
 scale_functor::scale_functor(const scaling_about_point &scaling, const connector *anchor)

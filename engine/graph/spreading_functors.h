@@ -217,16 +217,6 @@ private:
     transform motion_;
 };
 
-/// Sets the number of every geometry of a network back to 0.
-class clear_number_functor final : public node_functor {
-public:
-    explicit clear_number_functor(const visit_mark &mark) : node_functor(mark) {}
-
-    bool visit_node(g_node &geometry) override;
-    bool enter_set(g_node &) override { return true; }
-    bool enter_proxy_target(g_node &) override { return true; }
-};
-
 // ---- Groups ----
 
 /// Scales the unsolved geometry of a group, and the values that it shares.

@@ -298,7 +298,7 @@ void dimension_value_access::settle_help_for(const solve_geometry &shape, bool t
 // ---- The help points of both ends ----
 
 void dimension_value_access::load_help(help_end &help) {
-    if (help_frozen_ || (record && record->give_help(&help.handle, help.shape)) || !application)
+    if ((record && record->give_help(&help.handle, help.shape)) || !application)
         return;
     if (takes_help_parameter(help.shape))
         help.handle.set_parameter(frustum::dimension_parameter(application, help.shape.application_geometry));
@@ -312,7 +312,7 @@ void dimension_value_access::load_all_help() {
 
 void dimension_value_access::reload_curve_help(const solve_geometry &curve) {
     help_end *help = help_for(curve);
-    if (help && application && !help_frozen_ && takes_help_parameter(help->shape))
+    if (help && application && takes_help_parameter(help->shape))
         help->handle.move_to_parameter(help->handle.wrap_parameter(
             frustum::dimension_parameter(application, help->shape.application_geometry)));
 }
@@ -417,10 +417,6 @@ void dimension_value_access::swap_help_saved() {
         help.handle.exchange_selected();
         std::swap(help.moved, help.saved_moved);
     });
-}
-
-void dimension_value_access::flip_help() {
-    for_each_help([](help_end &help) { help.handle.store_inverse(); });
 }
 
 void dimension_value_access::reset_help_displacements() {

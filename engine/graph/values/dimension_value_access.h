@@ -193,7 +193,6 @@ public:
     void swap_help();
     void swap_help_saved();
 
-    void flip_help();
     void reset_help_displacements();
     void settle_help(bool to_drawing);
 
@@ -202,11 +201,6 @@ public:
 
     /// Shifts help points a little along their curves; `step` counts the shifts made, to vary them.
     void shift_help(double step, double distance);
-
-    /// While frozen, help points are not read from their source.
-    bool help_frozen() const { return help_frozen_; }
-    void freeze_help() { help_frozen_ = true; }
-    void thaw_help() { help_frozen_ = false; }
 
 private:
     struct help_end;
@@ -228,7 +222,6 @@ private:
     const dimension_value_access *value_source_ = nullptr;
     const solve_scalar *variable_ = nullptr;
     measuring_direction direction_;
-    bool help_frozen_ = false;
 };
 
 /// The value access of a dimension between two geometries, with a help point for each end that needs one.

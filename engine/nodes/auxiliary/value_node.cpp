@@ -163,13 +163,6 @@ d_node *value_node::link_between(const g_node *first, const g_node *second) cons
     return nullptr;
 }
 
-g_node *value_node::first_valued_end() const {
-    for (const link_end *end : value_links.all())
-        if (g_node *geometry = end->dimension()->first_end_node(); geometry->cluster_record)
-            return geometry;
-    return nullptr;
-}
-
 // ---- Shared distances ----
 
 std::optional<double> d4_value_node::measure_value() const {

@@ -38,8 +38,6 @@ public:
     d_node *outside_connection(const numeric_cluster &cluster) const;
     /// The connection, enabled or not, that joins the two nodes in either order; null when none does.
     d_node *link_between(const g_node *first, const g_node *second) const;
-    /// The first geometry of the connections that is a member of a numeric cluster; null when none is.
-    g_node *first_valued_end() const;
 
     /// The value as the geometry has it now.
     virtual std::optional<double> measure_value() const { return std::nullopt; }

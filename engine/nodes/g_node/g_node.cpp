@@ -39,8 +39,6 @@ void g_node::change_kind(geometry_type_code new_kind) {
 
 int g_node::init_freedom_count() { return freedoms = kind_freedoms(kind()); }
 
-void g_node::flip_orientation() { orientation = orientation == 2 ? 1 : 2; }
-
 // ---- Kind ----
 
 bool g_node::has_direction_kind(bool independent_only) const {
@@ -79,15 +77,6 @@ void g_node::remove_owned_node(g_node &owned) { std::erase(owned_nodes, &owned);
 
 g_node *g_node::owned_node(int index) const { return entry_or_null(owned_nodes, index); }
 
-g_node *g_node::owned_node_in_set(const g_node &set) {
-    if (containing_set() == &set)
-        return this;
-    for (g_node *owned : owned_nodes)
-        if (owned->containing_set() == &set)
-            return owned;
-    return nullptr;
-}
-
 void g_node::add_split_copy(g_node &copy) { split_copies.push_back(&copy); }
 
 void g_node::remove_split_copy(g_node &copy) {
@@ -96,12 +85,6 @@ void g_node::remove_split_copy(g_node &copy) {
     if (found != split_copies.rend())
         split_copies.erase(std::next(found).base());
 }
-
-bool g_node::has_split_copy(const g_node &copy) const {
-    return std::ranges::find(split_copies, &copy) != split_copies.end();
-}
-
-g_node *g_node::split_copy(int index) const { return entry_or_null(split_copies, index); }
 
 // ---- Where a node lies ----
 

@@ -282,16 +282,11 @@ public:
     void clear_owned_nodes() { owned_nodes.clear(); }
     /// Null beyond the last one.
     g_node *owned_node(int index) const;
-    /// This node or the first owned node that lies in `set`; null when none does.
-    g_node *owned_node_in_set(const g_node &set);
 
     /// `copy` must not be listed yet.
     void add_split_copy(g_node &copy);
     /// A split copy takes itself off the list when it is erased.
     void remove_split_copy(g_node &copy);
-    bool has_split_copy(const g_node &copy) const;
-    /// Null beyond the last one.
-    g_node *split_copy(int index) const;
     int split_copy_count() const { return static_cast<int>(split_copies.size()); }
     /// This node or its first split copy that lies in `graph`; null when none does.
     g_node *version_in(const graph_contents *graph);
@@ -324,8 +319,6 @@ public:
     void push_shape_to_copies();
     /// Applies `motion` on top of the present place; its scale is absorbed.
     virtual void transform_by_current(const transform &motion, bool record = false);
-    /// The same without absorbing the scale.
-    void transform_by_current_unabsorbed(const transform &motion, bool record = false);
     /// Makes the current transform `target`; its scale is absorbed.
     void store_current_transform(const transform &target, bool record = false);
     /// The same without absorbing the scale.
@@ -413,12 +406,8 @@ public:
     virtual void set_resolved(node_list &list);
     /// RESOLVED and nothing else.
     void set_resolved_simple();
-    /// The first radius node, if there is one, becomes RESOLVED.
-    void resolve_radius_node();
     /// Plainly fixed, or neither failed nor unknown.
     bool is_settled() const;
-    /// The running stage has passed it, successfully or not.
-    bool status_is_final() const;
     /// It stands where it will stay: finished, not changed, or plainly fixed.
     bool status_is_done() const;
     /// WELL_DEF when trial and final solve agree on it, else UNDER_DEF. `loosely`: within the resolutions
@@ -527,10 +516,6 @@ public:
     virtual void shift_freedom(std::span<const double> increments);
     /// A node that stands for a value measures it again.
     virtual void value_hook() {}
-    /// A node that stands for a value takes its current value as the raw one.
-    virtual void refresh_value() {}
-    /// A variable decides again whether it is a length.
-    virtual void value_refresh() {}
 
     // ==== Local solving ====
 
@@ -546,16 +531,12 @@ public:
     virtual void settle_local_links(node_status state);
     /// Answers the orientation of the drawing, or NOT_RECORDABLE.
     virtual int record_local_sides(bool *keeps_help);
-    /// Whether the node is ready to be placed as it stands, without splitting off its centre.
-    bool try_local_solve();
     /// Whether this is a free circle whose radius the placement of its group of `variant` may choose.
     bool free_circle_group_test(group_variant variant);
     /// Sets `measure` to how firmly the local solution in `local_code` would hold the node.
     void refresh_measure();
     /// Makes the node RESOLVED and the next one of the plan, at the front of `resolved`.
     void mark_resolved_into(node_list &resolved);
-    /// Exchanges the orientations 1 and 2.
-    virtual void flip_orientation();
 
     // ==== Dragging ====
     // A dragged node is first held as strictly as its drag type asks: fixed, or tied to fixed handles. Where
@@ -625,8 +606,6 @@ public:
     bool same_geometry(const g_node &other) const;
     /// Concentric points and circles, or parallel lines.
     bool same_class_for_kind(const g_node &other) const;
-    /// They share the label of ASPECT_POSITION, ASPECT_IDENTITY or ASPECT_DIRECTION; false for other aspects.
-    bool label_match(const g_node &other, connection_aspect aspect) const;
     /// They belong to one group of the variant.
     bool same_label(const g_node &other, group_variant variant) const;
     /// A CONCENTRIC, PARALLEL or PERPENDICULAR between them would say nothing new.
@@ -636,11 +615,6 @@ public:
 
     /// The label that connections of `type` spread; 0, and not settable, for a type that spreads none.
     int label(dimension_type_code type) const;
-    void set_label(dimension_type_code type, int value);
-    void clear_labels() {
-        rigid_label = 0;
-        clear_shape_labels();
-    }
     void clear_shape_labels() { direction_label = centre_label = radius_label = extra_label = 0; }
 
     // ==== Internal connections ====
@@ -662,8 +636,7 @@ public:
 
     // ==== Direct lookups, over enabled and disabled ends ====
 
-    /// The first connection to `far` whose type is not `except`; null when none.
-    d_node *find_link_to(const g_node &far, dimension_type_code except) const;
+    /// Null when there is none.
     d_node *find_link_of_type_to(dimension_type_code type, const g_node &far) const;
 
     // ==== Network walks ====
@@ -673,22 +646,11 @@ public:
     void run_network_walk(node_functor &walker) { visit(walker); }
     /// Takes the walker's mark off every node that it has entered, from whatever start.
     void end_network_walk(node_functor &walker);
-    /// Marks and pushes the nodes that connections of `variant` glue to this one. The marks stay.
-    void collect_query_network(ptr_stack<g_node> &members, group_variant variant, const visit_mark &mark,
-                               const connector *incoming = nullptr);
-    /// Set and clear `mark` on the dependent ends of a curve's DEPENDENCE links.
-    virtual void mark_dependants(const visit_mark &mark);
-    virtual void unmark_dependants(const visit_mark &mark);
 
     // ==== Structure that coincident geometry holds twice ====
 
-    /// Tidies the links of a geometry at which the graph has been cut.
-    void prune_coincident_radius_links();
     /// The first enabled radius node of `type` that computes its value; null when none.
     r_node *find_attachment_r_node(dimension_type_code type) const;
-    /// Joins the direction networks of coincident lines by internal PARALLELs. With `retie` the earlier ties
-    /// go first; without, the first owned node is tied as well.
-    void tie_coincident_lines(bool retie);
     /// Whether the PARALLEL and PERPENDICULAR connections around this node form a cycle.
     bool direction_network_has_cycle();
 
@@ -697,8 +659,6 @@ public:
     /// The application's connections that name this node; adding one twice changes nothing.
     void add_reference(connector &connection) { references.connections.add(&connection); }
     void remove_reference(connector &connection) { references.connections.remove(&connection); }
-    /// A dimension or radius that is being erased lets go of the node.
-    void forget_connection(connector &connection) { remove_reference(connection); }
     virtual void add_dependant(g_node &dependant);
     virtual void remove_dependant(g_node &dependant);
     /// `erased`, which this node depends on, is going.

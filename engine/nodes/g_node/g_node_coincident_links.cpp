@@ -13,10 +13,6 @@ namespace sketch_solver {
 
 namespace {
 
-bool is_concentric_cluster_step(const link_end &end) {
-    return end.dimension()->simple_identity_or_concentric();
-}
-
 bool is_direction_step(const link_end &end) {
     const d_node &connection = *end.dimension();
     return (connection.type == GRX_PARALLEL || connection.type == GRX_PERPENDICULAR) &&
@@ -40,37 +36,6 @@ bool mark_direction_network(g_node &line, visited_set<g_node> &reached) {
     return met_again;
 }
 
-/// Joins the direction networks among the lines that coincide with `line`, with as few PARALLELs as it takes.
-void tie_line_group(g_node &line, node_list &internal_connections) {
-    visited_set<g_node> group;
-    spread_over_links(line, link_scope::enabled, group, is_concentric_cluster_step);
-    if (group.size() == 1)
-        return;
-
-    visited_set<g_node> tied;
-    g_node *previous = nullptr;
-    for (g_node *member : group.members().top_down()) {
-        if (previous && !tied.contains(member))
-            member->add_internal_d(*previous, GRX_PARALLEL, internal_connections);
-        mark_direction_network(*member, tied);
-        previous = member;
-    }
-}
-
-ptr_stack<d_node> collect_group_parallel_ties(g_node &line) {
-    ptr_stack<d_node> ties;
-    visited_set<g_node> group;
-    spread_over_links(line, link_scope::enabled, group, [&](link_end &end) {
-        if (!end.far_node()->same_set(*end.owner_node()))
-            return false;
-        d_node *connection = end.dimension();
-        if (connection->type == GRX_PARALLEL && connection->is_internal() && connection->first_end == &end)
-            ties.push(connection);
-        return is_concentric_cluster_step(end);
-    });
-    return ties;
-}
-
 bool is_related_to(const g_node &line, const g_node &other, dimension_type_code relation) {
     return find_connection_between(line.links, other.links, [relation](const d_node &connection) {
         return connection.type == relation && connection.is_fully_enabled();
@@ -81,37 +46,11 @@ bool is_related_to(const g_node &line, const g_node &other, dimension_type_code 
 
 // ---- Clean-up ----
 
-void g_node::prune_coincident_radius_links() {
-    // Circles have no attached radius that could be there twice: the image of one takes over its dimension.
-    tie_coincident_lines(false);
-}
-
 r_node *g_node::find_attachment_r_node(dimension_type_code type) const {
     for (const link_end *end : radius_links.enabled())
         if (connector *radius = end->connection(); radius->type == type && radius->computes_value())
             return radius->as_r_node();
     return nullptr;
-}
-
-void g_node::tie_coincident_lines(bool retie) {
-    const auto has_twin = [this] {
-        for (const link_end *end : links.enabled())
-            if (is_concentric_cluster_step(*end))
-                return true;
-        return false;
-    };
-    if (!is_line() || !has_twin())
-        return;
-
-    if (retie)
-        for (d_node *tie : collect_group_parallel_ties(*this))
-            if (!tie->is_out_of_play())
-                tie->remove();
-
-    node_list &internal_connections = top_owner()->internal_d_list;
-    tie_line_group(*this, internal_connections);
-    if (!retie && !owned_nodes.empty())
-        tie_line_group(*owned_nodes.front(), internal_connections);
 }
 
 bool g_node::direction_network_has_cycle() {

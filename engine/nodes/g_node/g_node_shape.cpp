@@ -123,11 +123,6 @@ void g_node::transform_by_current(const transform &motion, bool record) {
         shape->apply_transform(motion, record);
 }
 
-void g_node::transform_by_current_unabsorbed(const transform &motion, bool record) {
-    if (!is_auxiliary_node())
-        shape->transform_by_current(motion, record);
-}
-
 void g_node::store_current_transform(const transform &target, bool record) {
     if (!is_auxiliary_node())
         shape->move_current_to(target, record);

@@ -220,19 +220,9 @@ void g_node::set_resolved_simple() {
     set_members_status(RESOLVED);
 }
 
-void g_node::resolve_radius_node() {
-    if (const link_end *end = radius_links.first())
-        end->connection()->set_state(RESOLVED);
-}
-
 bool g_node::is_settled() const {
     return is_plainly_fixed() || status == UNRESOLVED || status == NOT_RESOLVABLE || status == OVER_DEF ||
            status_is_resolved(status);
-}
-
-bool g_node::status_is_final() const {
-    return (status >= NOT_CONSISTENT_DIMENSIONS && status <= NOT_CHANGED) || status == WELL_DEF ||
-           status == UNDER_DEF;
 }
 
 bool g_node::status_is_done() const {

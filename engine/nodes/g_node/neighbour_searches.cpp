@@ -143,18 +143,6 @@ bool line_chain_reaches(g_node &start, const g_node &target, ptr_stack<d_node> *
     return reached;
 }
 
-bool find_parallel_path(g_node &start, const g_node &target, ptr_stack<d_node> *path, const link_end *skip) {
-    const auto is_target = [&](const g_node &geometry) { return in_one_rigid_group(geometry, target); };
-    if (is_target(start))
-        return true;
-    ptr_stack<link_end> way;
-    const link_end *last =
-        search(start, {.skip = skip, .path = path ? &way : nullptr}, is_right_angle_relation, is_target);
-    for (const link_end *end : way.top_down())
-        path->push(end->dimension());
-    return last != nullptr;
-}
-
 bool find_cluster_path(g_node &start, const g_node &target, connection_aspect aspect,
                        ptr_stack<d_node> &path) {
     const auto is_target = [&](const g_node &geometry) { return &geometry == &target; };
@@ -167,10 +155,6 @@ bool find_cluster_path(g_node &start, const g_node &target, connection_aspect as
     for (const link_end *end : way)
         path.push(end->dimension());
     return reached;
-}
-
-g_node *find_fixed_in_cluster(g_node &start, connection_aspect aspect) {
-    return search_node(start, with_aspect(aspect), is_fixed_geometry);
 }
 
 g_node *find_centre_point(g_node &start) {
@@ -221,28 +205,11 @@ d_node *find_active_coincident_link(g_node &start, const g_node &other) {
     return dimension_or_null(link_into_group(coincidences, other));
 }
 
-link_end *find_tangent_link(g_node &start, const g_node &other) {
-    return link_into_group(links_of_type(start, GRX_TANGENT), other);
-}
-
 std::optional<common_line> common_coincident_line(g_node &start, g_node &other) {
     const link_pair found = common_coincidence(start, other, [](const g_node &far) { return far.is_line(); });
     if (!found.first)
         return std::nullopt;
     return common_line{found.first->far_node(), found.first->dimension(), found.second->dimension()};
-}
-
-bool coincident_through_common_node(g_node &start, g_node &other) {
-    return common_coincidence(start, other, [](const g_node &) { return true; }).first != nullptr;
-}
-
-g_node *coincident_point_on(g_node &start, g_node &other) {
-    // From the points, which have few links, where the curves may have thousands.
-    const ptr_stack<link_end> coincidences = links_of_type(start, GRX_COINCIDENT);
-    for (const link_end *end : coincidences.top_down())
-        if (g_node *far = end->far_node(); far->is_point() && find_coincident_link(*far, other))
-            return far;
-    return nullptr;
 }
 
 // ---- Rigid regions ----
@@ -289,20 +256,6 @@ bool dependants_moved(g_node &start) {
             reached.insert(owned);
     }
     return false;
-}
-
-void g_node::mark_dependants(const visit_mark &mark) {
-    if (is_parametric_or_spline())
-        for (const link_end *end : links.enabled())
-            if (is_dependence_end(*end))
-                mark.set(*end->far_node());
-}
-
-void g_node::unmark_dependants(const visit_mark &mark) {
-    if (is_parametric_or_spline())
-        for (const link_end *end : links.enabled())
-            if (is_dependence_end(*end))
-                mark.clear(*end->far_node());
 }
 
 } // namespace sketch_solver

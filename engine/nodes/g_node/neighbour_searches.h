@@ -24,14 +24,9 @@ g_node *find_fixed_through_angles(g_node &start, ptr_stack<d_node> &path);
 /// Whether coincidences and distances between lines lead to `target`; `distances` receives those on the
 /// way.
 bool line_chain_reaches(g_node &start, const g_node &target, ptr_stack<d_node> *distances = nullptr);
-/// Whether PARALLEL and PERPENDICULAR lead to the rigid group of `target`; `path` receives them, last
-/// first.
-bool find_parallel_path(g_node &start, const g_node &target, ptr_stack<d_node> *path = nullptr,
-                        const link_end *skip = nullptr);
 /// A way to `target` within the cluster of `aspect` that passes through no plainly fixed node.
 bool find_cluster_path(g_node &start, const g_node &target, connection_aspect aspect,
                        ptr_stack<d_node> &path);
-g_node *find_fixed_in_cluster(g_node &start, connection_aspect aspect);
 /// The direction that a fixed line gives `start` through coincidence, PARALLEL and PERPENDICULAR.
 std::optional<vector2> fixed_direction_of_line(g_node &start);
 /// Pushes the lines that those links make parallel, or with `perpendicular` perpendicular, to `start`.
@@ -42,12 +37,8 @@ g_node *find_centre_point(g_node &start);
 /// A COINCIDENT from `start`'s identity group into the rigid group of `other`.
 d_node *find_coincident_link(g_node &start, const g_node &other);
 d_node *find_active_coincident_link(g_node &start, const g_node &other);
-link_end *find_tangent_link(g_node &start, const g_node &other);
 /// A line that both nodes are COINCIDENT with.
 std::optional<common_line> common_coincident_line(g_node &start, g_node &other);
-bool coincident_through_common_node(g_node &start, g_node &other);
-/// A point that is COINCIDENT with both nodes.
-g_node *coincident_point_on(g_node &start, g_node &other);
 /// A connection from the rigid region of `start` to that of `other`, or with `both_ways` back.
 d_node *connection_between_groups(g_node &start, g_node &other, bool both_ways);
 /// Whether the relative position of the two nodes is known; `joining` receives what makes it so, or null.

@@ -368,9 +368,4 @@ local_readiness g_node::local_solve(g_node **out_node, bool allow_centre_split) 
     }
 }
 
-bool g_node::try_local_solve() {
-    g_node *out_node = this;
-    return local_solve(&out_node, false) == READINESS_READY && local_code != LOCAL_SPLIT_CENTRE;
-}
-
 } // namespace sketch_solver

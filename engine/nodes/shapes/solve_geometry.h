@@ -202,7 +202,6 @@ public:
     /// Reports the offset to the application when it, or its parent, has changed.
     virtual void offset_change(bool /*parent_moved*/) const {}
     virtual offset_side offset_orientation() const { return GRX_OFFSET_RIGHT; }
-    int offset_sign(bool current = true) const { return offset_distance(current) >= 0.0 ? 1 : -1; }
     virtual double offset_distance(bool /*current*/ = true) const { return 0.0; }
     virtual vector2 offset_vector(double /*parameter*/, bool /*current*/ = true) const { return {1.0, 0.0}; }
     virtual void set_offset_distance(double /*value*/) {}
@@ -300,7 +299,6 @@ public:
     void scale_current_by(double factor, bool record = false);
     /// Overwrites the *selected* transform.
     void set_current_transform(const transform &selected) { transforms[selected_slot()] = selected; }
-    void set_selected_offset_1(double offset);
     /// Replaces a scaled `motion` by an unscaled one that takes this shape to the same place. With `raw` the
     /// motion is meant for the raw values, else for the current ones.
     virtual void absorb_scale(transform &motion, bool raw) const;
@@ -312,7 +310,6 @@ public:
     void reset_current_transform(bool to_raw_values);
     /// Whether the stage underneath is cancelled like that. The current transform is then mere rounding.
     bool is_back_at_raw_values() const;
-    void reset_selected_transform();
     /// The three transforms become the identity.
     void reset_main_transforms();
     /// So do the step and the saved transform.
@@ -324,8 +321,6 @@ public:
     void exchange_transforms();
     /// Starts a stage on top of the last one. With `keep` the trial solve starts from the first transform.
     void commit_transforms(bool keep);
-    /// A copy takes the three transforms of the shape that it shows.
-    void take_transforms_from_source();
     void free_saved_transforms();
     /// True (the default): every stage starts from the drawn place. False: it continues from the last step.
     void set_keep_flag(bool fresh) { starts_fresh = fresh; }

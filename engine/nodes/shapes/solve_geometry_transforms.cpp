@@ -128,8 +128,6 @@ void solve_geometry::scale_current_by(double factor, bool record) {
     move(record, [=](transform &moved) { moved.scale_by(factor); });
 }
 
-void solve_geometry::set_selected_offset_1(double offset) { selected().offset_1 = offset; }
-
 void solve_geometry::absorb_scale(transform &motion, bool raw) const {
     const bool current = !raw;
     const double growth = motion.scale - 1.0;
@@ -193,8 +191,6 @@ bool solve_geometry::is_back_at_raw_values() const {
            selected_transform() == inverse_of(second_transform());
 }
 
-void solve_geometry::reset_selected_transform() { selected().set_identity(); }
-
 void solve_geometry::reset_main_transforms() { transforms.fill(transform()); }
 
 void solve_geometry::reset_transforms() {
@@ -252,8 +248,6 @@ void solve_geometry::commit_transforms(bool keep) {
         *saved_step = std::exchange(*step, transform());
     }
 }
-
-void solve_geometry::take_transforms_from_source() { transforms = source_geometry().transforms; }
 
 void solve_geometry::free_saved_transforms() {
     step.reset();

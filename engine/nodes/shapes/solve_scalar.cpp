@@ -68,11 +68,6 @@ void solve_scalar::report_status(g_status_code old_status, g_status_code new_sta
 
 // ---- Stages ----
 
-void solve_scalar::clear_deltas() {
-    if (!is_on_second())
-        reset_main_transforms();
-}
-
 void solve_scalar::settle_delta(bool to_base) {
     if (!is_on_second() || is_re_solve())
         delta(selected_slot()) = 0.0;

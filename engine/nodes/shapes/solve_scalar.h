@@ -35,7 +35,6 @@ public:
     void report_status(g_status_code old_status, g_status_code new_status) const;
 
     // The counterparts of the stage operations of the transforms.
-    void clear_deltas();
     void settle_delta(bool to_base);
     void store_inverse_delta();
     void invert_delta();

@@ -131,11 +131,6 @@ void dense_matrix::scale(double factor) {
         element *= factor;
 }
 
-void dense_matrix::divide(double divisor) {
-    for (double &element : elements)
-        element /= divisor;
-}
-
 void dense_matrix::zero() { std::fill(elements.begin(), elements.end(), 0.0); }
 
 void dense_matrix::set_identity() {

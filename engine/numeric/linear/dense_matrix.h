@@ -97,7 +97,6 @@ public:
     /// Subtracts `other` if it has the same shape; does nothing otherwise.
     void subtract(const dense_matrix &other);
     void scale(double factor);
-    void divide(double divisor);
     void zero();
     void set_identity();
 

@@ -152,12 +152,6 @@ double measure_case_angle(const pair_move &move) {
     return angle_of(cross(from, to), dot(from, to));
 }
 
-double measure_along_line(const solve_geometry &first, const solve_geometry &second,
-                          const solve_geometry &line, const dimension_value_access &access) {
-    return sign_of_side(access.offset_side) *
-           dot(first.position() - second.position(), line.line_direction());
-}
-
 std::optional<double> measure_by_kind_pair(const pair_move &move) {
     const double sign = sign_of_side(move.side());
     switch (move.folded_kinds()) {

@@ -61,9 +61,6 @@ void side_case_along_line(const solve_geometry &first, const solve_geometry &sec
 
 /// The counter-clockwise angle from the direction of `move.first` to that of `move.second`, in [0, 2 pi).
 double measure_case_angle(const pair_move &move);
-/// How far `first` lies ahead of `second` along `line`.
-double measure_along_line(const solve_geometry &first, const solve_geometry &second,
-                          const solve_geometry &line, const dimension_value_access &access);
 /// The distance between the positions, lines or curves; nothing for crossing lines and for kinds without one.
 std::optional<double> measure_by_kind_pair(const pair_move &move);
 

@@ -88,10 +88,6 @@ bool are_perpendicular(const solve_geometry &first, const solve_geometry &second
     return std::abs(dot(first.direction(), second.direction())) < angular_tolerance;
 }
 
-bool is_perpendicular_to_vector(vector2 vector, const solve_geometry &shape) {
-    return std::abs(dot(vector, shape.direction())) < angular_resolution();
-}
-
 bool point_on_line(const solve_geometry &line, vector2 point) {
     return std::abs(offset_from_line(point, line)) < linear_resolution();
 }

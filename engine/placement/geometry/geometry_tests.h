@@ -24,7 +24,6 @@ bool are_parallel(const solve_geometry &first, const solve_geometry &second,
                   double angular_tolerance = angular_resolution());
 bool are_perpendicular(const solve_geometry &first, const solve_geometry &second,
                        double angular_tolerance = angular_resolution());
-bool is_perpendicular_to_vector(vector2 vector, const solve_geometry &shape);
 bool point_on_line(const solve_geometry &line, vector2 point);
 
 /// Where the axes of two directed geometries cross; nothing when they are parallel.

@@ -34,7 +34,7 @@ std::vector<contact_partner> partners_of(const std::vector<g_node *> &group) {
         if ((!geometry->is_basic_kind() && !geometry->is_circle_kind()) || represented.is_on(*geometry))
             continue;
         const int known = marked.size();
-        mark_identity_group_once(*geometry, represented, &marked);
+        mark_identity_group(*geometry, represented, marked);
         partners.push_back({geometry, !std::all_of(marked.begin() + known, marked.end(),
                                                    std::mem_fn(&g_node::all_links_take_no_freedoms))});
     }

@@ -103,7 +103,7 @@ geometry_group one_of_each_identity_group(const geometry_group &group) {
     for (g_node *geometry : group) {
         if (represented.is_on(*geometry))
             continue;
-        mark_identity_group_once(*geometry, represented, &marked);
+        mark_identity_group(*geometry, represented, marked);
         chosen.push_back(geometry);
     }
     for (g_node *geometry : marked)
