@@ -3,6 +3,7 @@
 #include "engine/nodes/shapes/solve_geometry.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace sketch_solver {
 
@@ -18,6 +19,12 @@ struct curve_point : curve_values {
     /// False at a cusp, and where the application answers no number. On a large curve the rounding of the
     /// parameter leaves some speed even there.
     bool has_tangent() const { return first.length() >= epsilon * std::max(1.0, second.length()); }
+
+    /// No number where there is none, so that no relation to it seems to hold.
+    vector2 unit_tangent() const {
+        constexpr double none = std::numeric_limits<double>::quiet_NaN();
+        return has_tangent() ? unit_vector(first) : vector2{none, none};
+    }
 
     double parameter = 0.0;
 };

@@ -9,14 +9,10 @@
 namespace sketch_solver {
 namespace {
 
-/// No number where a curve lingers, as at a tripled control point: there an offset has no place.
-vector2 normal_at(const curve_point &at) {
-    return at.has_tangent() ? unit_vector(at.first).perpendicular() : vector2{NAN, NAN};
-}
-
 curve_values displaced(const curve_point &at, vector2 third, double distance) {
+    // Where the curve lingers, as at a tripled control point, an offset has no place.
     if (!at.has_tangent())
-        return {at.point + distance * normal_at(at), at.first, at.second};
+        return {at.point + distance * at.unit_tangent().perpendicular(), at.first, at.second};
     const curve_frame frame(at);
     // It does not turn, or comes to rest, where nothing can be told from the third derivative.
     if (frame.tangent_rate == vector2{})
@@ -81,7 +77,7 @@ double offset_shape::offset_distance(bool current) const {
 }
 
 vector2 offset_shape::offset_vector(double parameter, bool current) const {
-    return offset_distance(current) * normal_at({base, parameter, current});
+    return offset_distance(current) * curve_point(base, parameter, current).unit_tangent().perpendicular();
 }
 
 // ---- Exchange with the application ----

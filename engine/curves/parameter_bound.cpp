@@ -16,8 +16,8 @@ curve_point parameter_bound::point_record(const solve_geometry &curve, discontin
 
 namespace {
 
-/// The unit tangent on one side of a corner. A piece that lingers there still has a direction; without one,
-/// every line would touch.
+/// The unit tangent on one side of a corner. A piece that lingers there still has a direction. One that has
+/// shrunk to a point has none, and nothing touches it.
 vector2 tangent_at_corner(const curve_point &at, const solve_geometry &curve, discontinuity_side side) {
     constexpr double nearby_share = 0.01;
     const double sense = side == GRX_DS_UPPER ? 1.0 : -1.0;
@@ -25,7 +25,8 @@ vector2 tangent_at_corner(const curve_point &at, const solve_geometry &curve, di
         return unit_vector(at.first);
     const parameter_range range = curve.parameter_limits();
     const double nearby = at.parameter + sense * nearby_share * (range.upper - range.lower);
-    return unit_vector(sense * (curve.evaluate(nearby).point - at.point));
+    const vector2 chord = sense * (curve.evaluate(nearby).point - at.point);
+    return unit_vector(chord.length() < zero_tolerance() ? vector2{NAN, NAN} : chord);
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "engine/base/callback_dispatch.h"
 #include "engine/curves/curve_handle.h"
+#include "engine/curves/curve_point.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/variables/e_node.h"
@@ -31,8 +32,8 @@ void mark_help(const d_node &dimension, const g_node *only_end, bool used) {
             handle->used = used;
 }
 
-bool are_parallel_tangents(vector2 first, vector2 second) {
-    return std::abs(cross(unit_vector(first), unit_vector(second))) < angular_resolution();
+bool are_parallel(vector2 first, vector2 second) {
+    return std::abs(cross(first, second)) < angular_resolution();
 }
 
 } // namespace
@@ -120,13 +121,15 @@ void p_node::reset_links() {
 }
 
 bool p_node::is_met_at(double place) const {
-    const curve_values here = curve.shape->evaluate(place);
+    const curve_point here(*curve.shape, place);
     const solve_geometry &other = *acting_geometry().shape;
     const auto has_foot_here = [&here](vector2 place) {
-        return std::abs(dot(place - here.point, unit_vector(here.first))) < linear_resolution();
+        const vector2 away = place - here.point;
+        return away.length() < linear_resolution() ||
+               std::abs(dot(away, here.unit_tangent())) < linear_resolution();
     };
     if (other.kind == GRX_LINE)
-        return are_parallel_tangents(here.first, other.line_direction());
+        return are_parallel(here.unit_tangent(), other.line_direction());
     if (other.folded_kind() != GRX_ELLIPSE)
         return has_foot_here(other.position());
 
@@ -140,8 +143,8 @@ bool p_node::is_met_at(double place) const {
     // Beyond the end of the other curve there is no foot, and its help point has stopped at that end.
     if (!on_other.is_fixed())
         nearest_points(other, on_other, meeting, at_meeting, on_other, at_meeting);
-    const curve_values there = other.evaluate(on_other.parameter());
-    return has_foot_here(there.point) && are_parallel_tangents(here.first, there.first);
+    const curve_point there(other, on_other.parameter());
+    return has_foot_here(there.point) && are_parallel(here.unit_tangent(), there.unit_tangent());
 }
 
 void p_node::catch_up() {

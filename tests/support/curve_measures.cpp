@@ -217,14 +217,23 @@ std::vector<double> gaps_at_right_angles(const figure &far_first, const figure &
     }
     // What crosses a circle at a right angle heads for its centre there. Round the sharp tip of a flat
     // ellipse only this is found, since the tangent turns back.
-    for (const auto &[round, other] : {std::pair(&first, &second), std::pair(&second, &first)})
-        if (round->kind == GRX_CIRCLE)
-            for (const track track_other = track_of(*other);
-                 const double t : zeros_along(track_other, [centre = round->position](const track_point &at) {
-                     return cross(at.point - centre, at.tangent());
-                 }))
-                gaps.push_back(
-                    std::abs((track_other.at(t).point - round->position).length() - round->radius));
+    for (const auto &[round, other] : {std::pair(&first, &second), std::pair(&second, &first)}) {
+        if (round->kind != GRX_CIRCLE)
+            continue;
+        const track path = track_of(*other);
+        const auto off_centre = [centre = round->position](const track_point &at) {
+            return cross(at.point - centre, at.tangent());
+        };
+        const auto off_rim = [round = round](const track_point &at) {
+            return (at.point - round->position).length() - round->radius;
+        };
+        for (const double t : zeros_along(path, off_centre))
+            gaps.push_back(std::abs(off_rim(path.at(t))));
+        // On a large curve the angle hardly changes over a gap that counts.
+        for (const double t : zeros_along(path, off_rim))
+            if (std::abs(off_centre(path.at(t))) < 1e-6)
+                gaps.push_back(std::abs(off_rim(path.at(t))));
+    }
     const track a = track_of(first);
     if (cross_at_a_right_angle(a, b))
         return {0.0};

@@ -4,6 +4,7 @@
 #include "engine/base/callback_dispatch.h"
 #include "engine/base/resolution_context.h"
 #include "engine/curves/curve_handle.h"
+#include "engine/curves/curve_point.h"
 
 #include <cmath>
 #include <limits>
@@ -341,7 +342,7 @@ vector2 solve_geometry::tangent_at(const curve_handle &handle) const {
     if (kind == GRX_CIRCLE || kind == GRX_CIRCLE_IN_SET)
         return unit_vector(handle.point() - circle_centre()).perpendicular();
     if (folded_kind() == GRX_ELLIPSE)
-        return unit_vector(evaluate(handle.parameter()).first);
+        return curve_point(*this, handle.parameter()).unit_tangent();
     return {};
 }
 

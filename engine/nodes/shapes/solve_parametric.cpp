@@ -37,7 +37,7 @@ curve_values solve_parametric::evaluate(double parameter, bool current) const {
         return {nowhere, nowhere, nowhere};
     }
     curve_values at = cache.enabled ? cached_values(parameter) : raw_values(parameter);
-    steady_tangent(at, limits.bounded && parameter > limits.upper - tolerance);
+    steady_tangent(at, is_from_below(parameter));
     return mapped_values(at, current);
 }
 

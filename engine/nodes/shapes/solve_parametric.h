@@ -46,6 +46,10 @@ protected:
 
     /// The curve before any transform, at a parameter that has been wrapped into the period.
     virtual curve_values raw_values(double parameter) const { return application_evaluate(parameter, false); }
+    /// Whether `raw_values` would be those of a stretch that ends there.
+    virtual bool is_from_below(double parameter) const {
+        return limits.bounded && parameter > limits.upper - tolerance;
+    }
 
     parameter_range limits{-1.0, 1.0, true};
     vector2 raw_direction{1.0, 0.0}; ///< a unit vector

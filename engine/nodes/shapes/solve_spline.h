@@ -20,7 +20,7 @@ public:
     void derivatives_at(double t, discontinuity_side side, std::span<vector2> values) const;
     /// How the point at `t` and its first derivatives follow the control points.
     basis_values shares_at(double t, int highest_order) const {
-        return curve_.shares_at(in_range(t), GRX_DS_UPPER, highest_order);
+        return curve_.shares_at(in_range(t), GRX_DS_LOWER, highest_order);
     }
 
     curve_discontinuity discontinuity_data(int index, discontinuity_side side,
@@ -47,7 +47,10 @@ public:
 
 private:
     double in_range(double t) const;
-    curve_values raw_values(double parameter) const override { return values_on(parameter, GRX_DS_UPPER); }
+    curve_values raw_values(double parameter) const override { return values_on(parameter, GRX_DS_LOWER); }
+    bool is_from_below(double parameter) const override {
+        return parameter > limits.lower + parameter_tolerance();
+    }
     curve_values values_on(double parameter, discontinuity_side side) const;
 
     bspline_curve curve_;
