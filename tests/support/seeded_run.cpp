@@ -1,5 +1,6 @@
 #include "tests/support/seeded_run.h"
 
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <csignal>
@@ -83,6 +84,20 @@ void report_crash(int signal) {
     std::_Exit(EXIT_FAILURE);
 }
 
+/// On a stack of its own, since a crash may have used up the other.
+void catch_crashes() {
+    static std::array<char, 1 << 16> reserve;
+    const stack_t spare{.ss_sp = reserve.data(), .ss_flags = 0, .ss_size = reserve.size()};
+    sigaltstack(&spare, nullptr);
+    struct sigaction action {};
+    action.sa_handler = report_crash;
+    action.sa_flags = SA_ONSTACK;
+    sigaction(SIGABRT, &action, nullptr);
+#ifndef __SANITIZE_ADDRESS__
+    sigaction(SIGSEGV, &action, nullptr);
+#endif
+}
+
 void watch_for_hangs(std::stop_token stop) {
     unsigned seen = runs_begun;
     for (auto since = wall_clock::now(); !stop.stop_requested(); std::this_thread::sleep_for(50ms)) {
@@ -130,10 +145,7 @@ int run_seeds(const seeded_program &program, int argc, char **argv) {
         return EXIT_SUCCESS;
     }
 
-    std::signal(SIGABRT, report_crash);
-#ifndef __SANITIZE_ADDRESS__
-    std::signal(SIGSEGV, report_crash);
-#endif
+    catch_crashes();
     const std::jthread watchdog(watch_for_hangs);
 
     const auto start = wall_clock::now();

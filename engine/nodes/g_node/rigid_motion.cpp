@@ -144,6 +144,20 @@ bool parallel_offsets_kept(const ptr_stack<g_node> &lines) {
     });
 }
 
+/// What a derived curve follows in the end, also through other derived curves. These may follow each other.
+ptr_stack<g_node> sources_of(g_node &curve) {
+    visited_set<g_node> followed;
+    ptr_stack<g_node> sources;
+    followed.insert(&curve);
+    for (int next = 0; next < followed.size(); ++next)
+        if (followed[next]->curve_has_dependence())
+            for (g_node *defining : defining_nodes_of(*followed[next]))
+                followed.insert(defining);
+        else
+            sources.push(followed[next]);
+    return sources;
+}
+
 } // namespace
 
 bool is_rigid_motion(const ptr_stack<g_node> &nodes) {
@@ -176,7 +190,7 @@ bool is_rigid_motion(const ptr_stack<g_node> &nodes) {
 }
 
 bool g_node::size_unchanged() {
-    return curve_has_dependence() ? is_rigid_motion(defining_nodes_of(*this)) : shape->radii_unchanged();
+    return curve_has_dependence() ? is_rigid_motion(sources_of(*this)) : shape->radii_unchanged();
 }
 
 rigid_frame g_node::rigid_record(transform_slot slot) {
@@ -184,7 +198,7 @@ rigid_frame g_node::rigid_record(transform_slot slot) {
         return shape->frame_record(slot);
 
     ptr_stack<g_node> defining;
-    for (g_node *member : defining_nodes_of(*this)) {
+    for (g_node *member : sources_of(*this)) {
         if (member->is_auxiliary_node())
             continue;
         if (const rigid_frame frame = member->rigid_record(slot); frame.kind == FRAME_POINT_AND_DIRECTION)
