@@ -95,9 +95,10 @@ struct sketch::frustum {
         scaled.radius *= factor;
         // What has been rounded grows with the set.
         scaled.rounding = factor * scaled.rounding + rounding_of(scaled.position);
+        // That of a member does not shrink, since it may be of the same solution.
         for (geometry &member : caller().geometries_)
             if (member.set == &scaled)
-                member.rounding *= factor;
+                member.rounding *= std::max(factor, 1.0);
     }
 
     static offset_side offset_orientation(void *g, void *parent) {
