@@ -189,8 +189,8 @@ void scalable_set_node::replace_fixed_members(node_list &candidates, node_list &
 
 void scalable_set_node::transform_by_current(const transform &motion, bool record) {
     // From a set that has shrunk to a point there is no way back, neither to the last solution nor to the
-    // drawing from which a drag set out.
-    const double least_scale = 100.0 * angular_resolution();
+    // drawing from which a drag set out. It must also stay large enough for what it misses to be seen.
+    const double least_scale = 1e4 * angular_resolution();
     transform limited = motion;
     for (const double present : {shape->current_scale(), shape->selected_transform().scale})
         if (present * limited.scale < least_scale && present > 0.0)
