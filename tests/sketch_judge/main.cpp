@@ -41,6 +41,10 @@ bool passes(unsigned seed, sketch_lines lines) {
 /// Judges the drawing of a file that this program has printed.
 int judge_file(const char *path) {
     std::ifstream file(path);
+    if (!file) {
+        std::fprintf(stderr, "%s cannot be read\n", path);
+        return EXIT_FAILURE;
+    }
     sketch_lines lines;
     for (std::string line; std::getline(file, line) && line != "evaluate";)
         lines.push_back(line);

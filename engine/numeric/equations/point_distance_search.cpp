@@ -15,9 +15,14 @@ namespace sketch_solver {
 
 namespace {
 
-/// The line of the cluster that a coincidence leads to, if it leads to one.
+/// The line of the cluster that a coincidence leads to, if it leads to one. A line that the coincidence
+/// places only afterwards may still lie anywhere.
 g_node *cluster_line_at(const numeric_cluster &cluster, const link_end &end) {
-    return end.far_node()->is_line() ? member_node_for(cluster, *end.far_node()) : nullptr;
+    g_node *line = end.far_node()->is_line() ? member_node_for(cluster, *end.far_node()) : nullptr;
+    const connector *coincidence = end.connection();
+    const bool is_for_later = line && cluster.has_member(line) && coincidence->state == RESOLVED &&
+                              !cluster.has_constraint(coincidence);
+    return is_for_later ? nullptr : line;
 }
 
 g_node *find_common_line(const numeric_cluster &cluster, g_node &first, g_node &second) {
@@ -28,8 +33,9 @@ g_node *find_common_line(const numeric_cluster &cluster, g_node &first, g_node &
 
     for (const link_end *end : at_first.top_down()) {
         g_node *line = cluster_line_at(cluster, *end);
-        const auto leads_to_line = [line](const link_end *other) {
-            return other->far_node()->source_node()->same_set(*line->source_node());
+        const auto leads_to_line = [&cluster, line](const link_end *other) {
+            return other->far_node()->source_node()->same_set(*line->source_node()) &&
+                   cluster_line_at(cluster, *other);
         };
         if (line && (std::any_of(at_second.begin(), at_second.end(), leads_to_line) ||
                      related_through_images(second, *line, GRX_COINCIDENT)))
