@@ -89,9 +89,7 @@ bool level_cycle::place_pending() {
                 heap_.insert({geometry, mode_});
                 continue;
             }
-            // Nothing better is left than a construction that would throw the geometry far for a slight
-            // error. Where the sketch is loose, an iteration keeps it near instead.
-            if (!next.is_loosely_held || !make_loose_cluster(graph_, geometry, not_loose_))
+            if (!may_throw_far(next) || !make_loose_cluster(graph_, geometry, not_loose_))
                 place_node(geometry);
             // Where a set has only taken back its anchors, the geometry has to be filed again.
             if (geometry.owner() == &graph_.level_1_list)
@@ -100,6 +98,15 @@ bool level_cycle::place_pending() {
         }
     }
     return false;
+}
+
+/// Nothing better is left than a construction that would throw the geometry far for a slight error. Where the
+/// sketch is loose, an iteration keeps it near instead. With few nodes left that is quick, and worth it also
+/// for one that would only fail after a larger change.
+bool level_cycle::may_throw_far(const level_entry &next) const {
+    constexpr int few_nodes = 60;
+    const int left = graph_.level_1_list.count() + graph_.unresolved_list.count();
+    return next.is_loosely_held || (next.may_miss && left <= few_nodes && waiting_sets_.empty());
 }
 
 /// Classifies, now without a limit, the nodes whose search was cut short (see `search_budget`).

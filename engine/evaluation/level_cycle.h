@@ -32,6 +32,7 @@ private:
     node_list &level_of(g_node &geometry);
     bool place_list(node_list &level);
     bool place_pending();
+    bool may_throw_far(const level_entry &next) const;
     bool place_postponed();
     bool place_node(g_node &geometry);
     void note_unresolved(g_node &geometry);

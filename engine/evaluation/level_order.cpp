@@ -21,6 +21,8 @@ precedence lower_first(int first, int second) {
 
 /// Links that cross at a smaller sine than this may miss each other, or meet far away, after a slight change.
 constexpr double least_firm_hold = 0.25;
+/// At this one a line and a circle still meet after their distance has grown by half.
+constexpr double least_safe_hold = 0.75;
 
 /// A drag starts from a solution, and has its own way of giving in. But where links that nearly repeat each
 /// other are made to part, they only cross far away.
@@ -82,6 +84,7 @@ level_entry::level_entry(g_node &waiting, solve_mode mode)
     waiting.refresh_measure();
     measure = waiting.measure;
     is_loosely_held = is_held_loosely(waiting, measure);
+    may_miss = is_loosely_held || (!waiting.top_owner()->is_dragging() && measure < least_safe_hold);
     sort_value = is_distance ? waiting.drag_distance : waiting.measure;
 
     if (mode != GRX_MINIMUM_MOVE_SOLVE && mode != GRX_WEIGHTED_STANDARD_SOLVE)

@@ -23,6 +23,8 @@ struct level_entry {
     double sort_value = 0.0;
     /// Its construction magnifies errors many times over.
     bool is_loosely_held = false;
+    /// A change by a tenth or two may leave it no place at all.
+    bool may_miss = false;
     bool is_distance = false;
     /// In the two modes with move priorities: the highest among the nodes that it is placed with, and how
     /// harmless the pattern of its links is.
