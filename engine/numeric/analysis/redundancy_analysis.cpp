@@ -217,7 +217,7 @@ bool redundancy_analysis::implies_drag_hold() {
     renumber_rows(any_equation);
     std::vector<bool> is_hold(cluster.rows);
     for (const constraint_record &record : cluster.constraints)
-        if (record.equation && record.equation->has_rows() && is_drag_hold(*record.connection))
+        if (record.equation && record.equation->has_rows() && is_moving_drag_hold(*record.connection))
             std::fill_n(is_hold.begin() + record.equation->first_row, record.equation->row_count, true);
     stepper.fill_jacobian();
     const std::vector<bool> surplus = find_surplus_rows(stepper.jacobian, is_hold);

@@ -42,8 +42,8 @@ public:
     /// Solves what is in force from the drawing. If a constraint that was dropped as implied is missed there,
     /// all get their rows back, which is answered.
     bool take_back_unproven_drops(const start_values &drawn);
-    /// Whether the other constraints already give a place, direction or radius that a drag holds, so that it
-    /// could not be moved. Where they hold, such a row looks implied, and others with it.
+    /// Whether the other constraints already give a place, direction or radius that a drag holds and is to
+    /// move. Where they hold, such a row looks implied, and others with it.
     bool implies_drag_hold();
 
 private:

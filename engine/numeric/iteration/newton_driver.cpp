@@ -50,8 +50,13 @@ iteration_result newton_driver::run() {
 newton_driver::verdict newton_driver::check_start() {
     if (cluster.rows == 0)
         return iteration_result::converged;
-    if (!inequalities.any_active())
-        return cluster.rows > cluster.unknowns ? verdict(iteration_result::failed) : std::nullopt;
+    if (!inequalities.any_active()) {
+        if (cluster.rows <= cluster.unknowns)
+            return std::nullopt;
+        // Labels may already have given what the surplus rows ask for.
+        stepper.begin_iteration();
+        return stepper.converged(accuracy::rounding) ? iteration_result::converged : iteration_result::failed;
+    }
 
     const prepass_result result = inequalities.prepass();
     if (result == prepass_result::failed)

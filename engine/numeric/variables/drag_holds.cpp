@@ -41,6 +41,16 @@ bool is_drag_hold(const connector &connection) {
     return is_dragged_radius(connection) || handle_of(connection);
 }
 
+bool is_moving_drag_hold(const connector &connection) {
+    const auto is_shifted = [](const g_node *end) {
+        return end->drag && end->drag->type == GRX_DT_TRANSLATION;
+    };
+    const d_node *tie = connection.as_d_node();
+    const bool keeps_direction = tie && tie->type == GRX_PARALLEL &&
+                                 (is_shifted(tie->first_end_node()) || is_shifted(tie->second_end_node()));
+    return is_drag_hold(connection) && !keeps_direction;
+}
+
 drag_holds::drag_holds(numeric_cluster &cluster) {
     if (std::ranges::none_of(cluster.constraints, is_inequality))
         return;

@@ -11,6 +11,8 @@ struct constraint_record;
 
 /// The connection keeps a dragged place, direction or radius at its target.
 bool is_drag_hold(const connector &connection);
+/// The steps of the drag can change what this hold asks for. A shift turns nothing.
+bool is_moving_drag_hold(const connector &connection);
 
 /// All of them in a cluster that has inequalities; none in any other. At a bound they can be let go for as
 /// long as this lives.
