@@ -119,14 +119,15 @@ circle_solutions members_of_family(const three_conditions &conditions, const cir
     } else if (rim.to_line) {
         offer(circle_about(foot_on_centre_line(present.centre)));
     } else {
-        // Keep the radius if the centre line allows it, else take the smallest circle.
-        const circle_value smallest = circle_about(foot_on_centre_line(rim.anchor));
-        for (const double radius : {present.radius, smallest.radius + overshoot})
+        // Keep the radius if the centre line allows it, else take the smallest circle, or the largest that
+        // the rim can enclose.
+        const circle_value extreme = circle_about(foot_on_centre_line(rim.anchor));
+        for (const double radius : {present.radius, extreme.radius + rim.sense * overshoot})
             if (found.count == 0)
                 if (const auto of_radius = solve_conditions({rim, last, radius_equals(radius)}))
                     std::ranges::for_each(*of_radius, offer);
         if (found.count == 0)
-            offer(smallest);
+            offer(extreme);
     }
     return found;
 }

@@ -156,6 +156,13 @@ bool repeats_contact(const image_tie &centre, const image_tie &one, const image_
     return std::abs(cross(normal, centre.far().shape->direction())) < least_sine * normal.length();
 }
 
+/// Nor does a third curve there tell the radius, if all touch each other in the point.
+bool touch_in_one_point(const image_tie &one, const image_tie &other, const image_tie &third) {
+    return (one.far().is_point() || other.far().is_point() || third.far().is_point()) &&
+           relation_of_fars(one, other).touch && relation_of_fars(other, third).touch &&
+           relation_of_fars(third, one).touch;
+}
+
 bool any_triple_determines(const image_ties &ties, const g_node &axis) {
     for (const image_tie *a = ties.begin(); a != ties.end(); ++a)
         for (const image_tie *b = ties.begin(); b != a; ++b)
@@ -166,6 +173,7 @@ bool any_triple_determines(const image_ties &ties, const g_node &axis) {
                 };
                 if (is_plain(a, b) && is_plain(b, c) && is_plain(c, a) && !repeats_contact(*a, *b, *c) &&
                     !repeats_contact(*b, *c, *a) && !repeats_contact(*c, *a, *b) &&
+                    !touch_in_one_point(*a, *b, *c) &&
                     mirrored_triple_consistent(a->keys(), b->keys(), c->keys(), *axis.shape,
                                                relation_of_fars(*a, *b), relation_of_fars(*a, *c),
                                                relation_of_fars(*b, *c)))
