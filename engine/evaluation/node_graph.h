@@ -357,7 +357,7 @@ private:
     void restart_geometry(solve_stage stage);
     void disable_links();
     void enable_links();
-    void perturb_start();
+    void perturb_start(const visited_set<g_node> &left_alone = {});
     bool reconcile_stages();
     /// Without `may_follow` no geometry takes over the motion of its neighbours before it is placed.
     bool run_node_step(solving_pass pass, bool may_follow = true);

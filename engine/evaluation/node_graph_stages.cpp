@@ -9,6 +9,7 @@
 #include "engine/graph/spreading_functors.h"
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/groups/group_node.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/placement/geometry/dimension_kinds.h"
 #include "engine/placement/geometry/geometry_moves.h"
 
@@ -115,6 +116,14 @@ bool node_graph::reconcile_stages() {
     if (!all_done_ || !disagree)
         return true;
 
+    // Where two solutions lie close together, a nudge may be enough to reach the other one again.
+    visited_set<g_node> isolated;
+    for (const g_node *geometry : in_focus<g_node>(resolved_list))
+        if (has_two_solutions(geometry))
+            for (g_node *member :
+                 static_cast<const solved_group_node *>(geometry)->cluster->isolated_members())
+                isolated.insert(member);
+
     const auto reopen = [this] {
         for_each_planned([](g_node &geometry) {
             set_solve_state(geometry, RESOLVED);
@@ -131,7 +140,7 @@ bool node_graph::reconcile_stages() {
         const bool on_second = composes_second_transform(current_evaluation_mode());
         const evaluation_mode_scope first_stage(on_second ? MODE_THIRD_ON_SECOND : MODE_THIRD);
         reopen();
-        perturb_start();
+        perturb_start(isolated);
         if (!run_node_step(PASS_TRIAL, false))
             return false;
     }
@@ -205,8 +214,10 @@ void node_graph::enable_links() {
     for_each_planned([](g_node &geometry) { geometry.enable_links(); });
 }
 
-void node_graph::perturb_start() {
+void node_graph::perturb_start(const visited_set<g_node> &left_alone) {
     for (g_node *geometry : planned_by_age()) {
+        if (left_alone.contains(geometry))
+            continue;
         cyclic_counter step = nudge_step_for(*geometry);
         geometry->nudge(step, 1.0);
     }

@@ -125,6 +125,16 @@ iteration_result solve_dependent_equations(numeric_cluster &cluster) {
     return result;
 }
 
+/// A freedom that no constraint of the cluster settles is held, or has a row of its own.
+bool is_anchored(const numeric_cluster &cluster) {
+    for (const equation *member : cluster.equations.members<equation>())
+        if (member->kind() == equation_kind::gauge)
+            return true;
+    return std::ranges::any_of(cluster.members, [](const member_record &record) {
+        return std::ranges::count(record.fixed, component_fix::anchored) > 0;
+    });
+}
+
 /// The attempts of one iteration of a cluster. Each takes up where the last has left off, or starts again.
 class iteration_attempts {
 public:
@@ -297,6 +307,19 @@ iteration_result numeric_cluster::iterate(iteration_options options) {
         reload_curve_help(*curve->source_node(), this);
     trim_storage();
     return result;
+}
+
+std::vector<g_node *> numeric_cluster::isolated_members() {
+    use_angular_factor();
+    std::vector<g_node *> isolated;
+    if (cluster_builder(*this).build_stage_equations(false) && rows == unknowns && !is_anchored(*this) &&
+        cluster_stepper(*this).has_independent_rows())
+        for (const member_record &record : members)
+            if (std::ranges::count(record.fixed, component_fix::inactive) == 0)
+                isolated.push_back(record.node);
+    clear_equations();
+    release_records();
+    return isolated;
 }
 
 } // namespace sketch_solver

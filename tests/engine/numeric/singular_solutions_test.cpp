@@ -165,5 +165,58 @@ TEST(a_rhombus_of_open_size, is_not_over_defined) {
               "");
 }
 
+// The circle about p1 crosses l7 at two places that lie closer together than a nudge reaches. That is no
+// freedom of p9.
+TEST(a_solution_next_to_another, reads_well_defined) {
+    EXPECT_EQ(failure_of(R"(
+        line l10 1 5.363636363636363 -0.1832824286167243 -0.9830602989442485
+        line l12 2.6363636363636362 7.545454545454545 0.6 0.8
+        point p2 6.7272727272727275 0 fixed
+        point p6 6.636363636363637 4.363636363636363
+        point p8 2 10.727272727272727
+        point p1 0 0
+        line l7 4.2727272727272725 9.727272727272727 -0.9153150324227656 0.4027386142660169 fixed
+        line l0 3.3636363636363638 0 1 0 fixed
+        point p5 6.545454545454545 8.727272727272727
+        line l4 6.636363636363637 4.363636363636363 -0.020828813681835753 0.999783056728112
+        point p3 3.3636363636363638 0
+        point p9 4.2727272727272725 9.727272727272727
+        angle l4 l10 168.24549988482158
+        coincident p8 l10
+        coincident l7 p8
+        coincident p9 l12
+        distance p2 p8 11.72269114168354
+        coincident l10 p1
+        angle l4 l7 65.0570160831512
+        coincident l7 p9
+        coincident l0 p1
+        distance p9 p1 10.62431329817844
+        evaluate
+        expect-solved
+        expect-status p9 10
+    )"),
+              "");
+}
+
+// In the mirror l2 passes through two places that are all but one, and must not swing about them.
+TEST(a_line_through_one_place_twice, keeps_its_direction) {
+    std::istringstream text(R"(
+        line l2 0.00183 0.00162 9e-05 1.00002
+        point p0 0 0 fixed
+        point p7 6 0 fixed
+        point p5 3 3 fixed
+        line l8 5.99841 -0.00024 0.00012 0.99983
+        line l6 3 3 1 0 fixed
+        coincident l8 p7
+        midpoint l8 l2 p5
+        coincident p0 l2
+        evaluate
+        expect-solved
+    )");
+    sketch_runner runner(text);
+    ASSERT_FALSE(runner.run());
+    EXPECT_NEAR(runner.drawing().geometries().front().direction.x, 0.0, 0.01);
+}
+
 } // namespace
 } // namespace sketch_solver::test
