@@ -31,8 +31,9 @@ std::vector<d_node *> contacts_in_order_of_staying(graph_contents &graph) {
         const int first = contact.first_end_node()->sort_key(),
                   second = contact.second_end_node()->sort_key();
         return std::tuple(!contact.is_out_of_play(), !contact.has_flag(D_PARAMETER_NODES),
-                          !help_side_pending(contact), entry.level == 0, entry.level, std::max(first, second),
-                          std::min(first, second));
+                          !help_side_pending(contact),
+                          !contact.first_end_node()->is_held() && !contact.second_end_node()->is_held(),
+                          entry.level == 0, entry.level, std::max(first, second), std::min(first, second));
     });
     std::vector<d_node *> contacts;
     for (const connection_level &entry : levels)
@@ -55,7 +56,7 @@ public:
     /// that has been released itself.
     void release_line_of(const d_node &contact, const d_node &staying) {
         const g_node *line = line_of(contact), *other = line_of(staying);
-        if (!line || (other && released_.contains(other->rigid_label)))
+        if (!line || !other || line->same_set(*other) || released_.contains(other->rigid_label))
             return;
         const auto found = hubs_.find(line->rigid_label);
         if (found != hubs_.end() && found->second.size() == 1 && found->second[0]->release_positions())

@@ -2,6 +2,7 @@
 
 #include "engine/graph/pattern_spoke_searches.h"
 #include "engine/nodes/curves/spline_g_node.h"
+#include "engine/placement/patterns/pattern_steps.h"
 #include "engine/rules/connections/connection_order.h"
 #include "engine/rules/connections/figure_searches.h"
 #include "engine/rules/patterns/pattern_map.h"
@@ -44,11 +45,24 @@ std::optional<int> side_of_contact(const g_node &touched, const g_node &instance
     return touched.is_point() ? 0 : static_cast<int>(way_of_touching(touched, instance));
 }
 
+/// Whether two instances of a ring are drawn in one place, because the steps between them make a whole turn
+/// or, for lines through the centre, half a turn.
+bool are_drawn_as_one(const g_node &first, const g_node &second, const pattern_node &ring) {
+    const vector2 centre = place_of(ring);
+    if (!first.is_line())
+        return !are_drawn_apart(first, second, (place_of(first) - centre).length());
+    if (lines_cross(first, second))
+        return false;
+    const bool is_turned = dot(first.shape->line_direction(), second.shape->line_direction()) < 0.0;
+    return is_drawn_through(*first.shape, centre) ||
+           (height_over(first, centre) * height_over(second, centre) < 0.0) == is_turned;
+}
+
 /// A line that two instances touch alike runs along their row. A point or circle that three do lies at the
 /// centre of their ring.
 bool pattern_images_touching(graph_contents &graph, const pattern_map &patterns,
                              std::span<d_node *const> contacts) {
-    step_map<small_array<step_count, 3>> steps_touching;
+    step_map<small_array<const g_node *, 3>> instances_touching;
     std::vector<std::pair<g_node *, pattern_node *>> followers;
     const auto note = [&](g_node &touched, const g_node &instance, pattern_node &pattern) {
         const std::optional<int> side = side_of_contact(touched, instance, pattern);
@@ -56,11 +70,15 @@ bool pattern_images_touching(graph_contents &graph, const pattern_map &patterns,
             return;
         const orbit_place place = *patterns.place_of(instance, pattern);
         const int needed = is_ring(pattern) ? 3 : 2;
-        auto &steps = steps_touching[{pattern.rigid_label, touched.rigid_label, place.orbit, *side}];
-        if (steps.size() == needed || steps.contains(place.step))
+        auto &known = instances_touching[{pattern.rigid_label, touched.rigid_label, place.orbit, *side}];
+        const auto is_at_same_place = [&](const g_node *other) {
+            return patterns.place_of(*other, pattern)->step == place.step ||
+                   (is_ring(pattern) && are_drawn_as_one(*other, instance, pattern));
+        };
+        if (known.size() == needed || std::ranges::any_of(known, is_at_same_place))
             return;
-        steps.push_back(place.step);
-        if (steps.size() == needed)
+        known.push_back(&instance);
+        if (known.size() == needed)
             followers.emplace_back(&touched, &pattern);
     };
     for (const d_node *contact : contacts)

@@ -1,8 +1,10 @@
 // The parts of pattern relations that other connections state.
 
+#include "engine/base/resolution_context.h"
 #include "engine/base/solving_context.h"
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/list_traversals.h"
+#include "engine/rules/connections/figure_searches.h"
 #include "engine/rules/connections/relations_to_keep.h"
 #include "engine/rules/patterns/pattern_map.h"
 #include "engine/rules/patterns/pattern_rules.h"
@@ -10,6 +12,7 @@
 #include "engine/rules/symmetry/mirror_map.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace sketch_solver {
 
@@ -125,21 +128,30 @@ void drop_angle_parts_of_mirrored_instances(const graph_contents &graph, const s
     }
 }
 
+bool is_fixed_through(const g_node &line, const pattern_node &ring) {
+    return line.is_line() && line.is_plainly_fixed() && ring.defining_node->is_plainly_fixed() &&
+           std::abs(height_over(line, place_of(ring))) < linear_resolution();
+}
+
 /// Lines through the centre of a ring meet there, whatever their symmetry says.
 void drop_position_parts_of_mirrored_spokes(const graph_contents &graph) {
     const pattern_map patterns(graph);
     const std::unordered_set<int> radial = radial_orbits(patterns, patterns.relations());
     if (radial.empty())
         return;
-    for (const auto &[first, second, axis, hub] : enabled_symmetries(graph)) {
+    for (const symmetry &pair : enabled_symmetries(graph)) {
+        const std::array lines{&pair.first, &pair.second, &pair.axis};
         const auto are_spokes_of = [&](const pattern_node *ring) {
-            return std::ranges::all_of(std::array{&first, &second, &axis}, [&](const g_node *line) {
+            return std::ranges::all_of(lines, [&](const g_node *line) {
                 const auto place = patterns.place_of(*line, *ring);
-                return place && radial.contains(place->orbit);
+                return place ? radial.contains(place->orbit) : is_fixed_through(*line, *ring);
             });
         };
-        if (hub.relates_positions() && std::ranges::any_of(patterns.patterns_of(first), are_spokes_of))
-            hub.release_positions();
+        const auto is_spoke_with_others = [&](const g_node *line) {
+            return std::ranges::any_of(patterns.patterns_of(*line), are_spokes_of);
+        };
+        if (pair.hub.relates_positions() && std::ranges::any_of(lines, is_spoke_with_others))
+            pair.hub.release_positions();
     }
 }
 
