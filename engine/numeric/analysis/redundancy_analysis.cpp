@@ -151,12 +151,17 @@ std::optional<redundancy_verdict> redundancy_analysis::classify_by_elimination(c
     };
     start_values perturbed;
     perturbed.save(cluster);
-    if (solve_logical_constraints() && polish() && stepper.has_independent_rows())
-        return judge_dimensions();
+    const bool may_drop = cluster.pass == cluster_pass::thorough && !is_autoconstraining(cluster);
+    // Small parts may have been shaken to other sides, on which the constraints do not imply each other.
+    const bool is_independent = solve_logical_constraints() && polish() && stepper.has_independent_rows();
+    if (is_independent) {
+        if (judge_dimensions() == redundancy_verdict::consistent)
+            return redundancy_verdict::consistent;
+        renumber_rows([](const equation &member) { return member.is_redundancy_candidate(); });
+    }
 
     // Most drawings hold their logical constraints already, which saves the dearest part. But a drawing may
     // be in a special position.
-    const bool may_drop = cluster.pass == cluster_pass::thorough && !is_autoconstraining(cluster);
     for (const start_values *start : {&drawn, &std::as_const(perturbed)}) {
         start->restore(cluster);
         if (may_drop && drop_all_implied_constraints())
@@ -165,7 +170,7 @@ std::optional<redundancy_verdict> redundancy_analysis::classify_by_elimination(c
     }
     perturbed.restore(cluster);
     renumber_rows(any_equation);
-    return may_drop ? std::nullopt : std::optional(redundancy_verdict::conflicting);
+    return may_drop && !is_independent ? std::nullopt : std::optional(redundancy_verdict::conflicting);
 }
 
 bool redundancy_analysis::is_sound_without_implied_constraints(const start_values &drawn) {
