@@ -76,8 +76,7 @@ g_node &midpoint_d_node::bisector_line(graph_contents &graph) {
     g_node &second = *second_end_node();
     g_node &middle = *third_geometry();
 
-    const std::optional<common_line> common = common_coincident_line(first, second);
-    g_node *chord = common ? common->line : nullptr;
+    g_node *chord = common_coincident_line(first, second);
     if (link_end *existing = chord ? find_perpendicular_through(middle, *chord) : nullptr) {
         if (existing->is_disabled())
             existing->dimension()->reactivate();

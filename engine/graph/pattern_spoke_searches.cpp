@@ -133,7 +133,7 @@ std::vector<std::pair<g_node *, g_node *>> neighbouring_instance_pairs(g_node &f
 bool points_related_by_linear_patterns(g_node &first, g_node &second) {
     if (current_solving_context().patterned_count == 0 || !first.is_point() || !second.is_point())
         return false;
-    const std::optional<common_line> join = common_coincident_line(first, second);
+    const g_node *join = common_coincident_line(first, second);
     if (!join)
         return false;
     ptr_stack<link_end> at_first, at_second;
@@ -142,7 +142,7 @@ bool points_related_by_linear_patterns(g_node &first, g_node &second) {
     visited_set<g_node> rows_across;
     for (const link_end *spoke : at_first)
         if (pattern_node &pattern = pattern_of(*spoke->dimension());
-            pattern.as_linear_pattern() && pattern.defining_node->opposite_direction_label(*join->line))
+            pattern.as_linear_pattern() && pattern.defining_node->opposite_direction_label(*join))
             rows_across.insert(&pattern);
     return std::ranges::any_of(at_second, [&](const link_end *spoke) {
         return rows_across.contains(&pattern_of(*spoke->dimension()));

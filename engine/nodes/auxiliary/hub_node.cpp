@@ -181,10 +181,10 @@ bool midpoint_hub_node::keeps_hub() const {
     // A line through the middle at right angles to the one through the ends is their bisector already.
     if (!end_1_geometry()->is_point() || !end_2_geometry()->is_point())
         return true;
-    const std::optional<common_line> base = common_coincident_line(*end_1_geometry(), *end_2_geometry());
+    const g_node *base = common_coincident_line(*end_1_geometry(), *end_2_geometry());
     return !base || std::ranges::none_of(outside, [&](const link_end *end) {
         const g_node &far = *end->far_node();
-        return has_type(*end, GRX_COINCIDENT) && far.is_line() && far.opposite_direction_label(*base->line);
+        return has_type(*end, GRX_COINCIDENT) && far.is_line() && far.opposite_direction_label(*base);
     });
 }
 

@@ -80,8 +80,8 @@ void g_node::hand_over_links(g_node &heir) {
 
 // ---- Searches ----
 
-std::optional<touching_line> find_touching_line_parallel_to(g_node &start, const g_node &other, vector2 place,
-                                                            dimension_type_code relation) {
+g_node *find_touching_line_parallel_to(g_node &start, const g_node &other, vector2 place,
+                                       dimension_type_code relation) {
     const dimension_type_code contact = start.is_point() ? GRX_COINCIDENT : GRX_TANGENT;
     for (const link_end *end : start.links.enabled()) {
         g_node &line = *end->far_node();
@@ -91,9 +91,9 @@ std::optional<touching_line> find_touching_line_parallel_to(g_node &start, const
         const bool lies_as_asked = relation == GRX_PARALLEL ? are_parallel(*line.shape, *other.shape)
                                                             : are_perpendicular(*line.shape, *other.shape);
         if (lies_as_asked && is_related_to(line, other, relation))
-            return touching_line{&line, end->dimension()};
+            return &line;
     }
-    return std::nullopt;
+    return nullptr;
 }
 
 bool is_hub_third_of(g_node &start, const g_node &first, const g_node &second) {

@@ -98,18 +98,15 @@ void collect_cluster_boundary_of_type(g_node &start, connection_aspect aspect, d
 
 // ---- Members of the identity group ----
 
-void collect_identity_group(g_node &start, ptr_stack<g_node> &members, ptr_stack<link_end> *passed,
-                            const link_end *skip, bool skip_internal) {
+void collect_identity_group(g_node &start, ptr_stack<g_node> &members, bool skip_internal) {
     visited_set<g_node> entered;
     entered.insert(&start);
     members.push(&start);
-    walk_links(start, {.skip = skip}, [&](link_end &end) {
+    walk_links(start, {}, [&](link_end &end) {
         if (!is_identity_link(end) || (skip_internal && end.connection()->is_internal()) ||
             !entered.insert(end.far_node()))
             return link_step::pass;
         members.push(end.far_node());
-        if (passed)
-            passed->push(&end);
         return link_step::follow;
     });
 }

@@ -27,9 +27,9 @@ void collect_cluster_boundary_of_type(g_node &start, connection_aspect aspect, d
 
 // Members of the identity group
 
-/// Pushes `start` and, depth first, the rest of its group; on `passed` the link ends that led to them.
-void collect_identity_group(g_node &start, ptr_stack<g_node> &members, ptr_stack<link_end> *passed = nullptr,
-                            const link_end *skip = nullptr, bool skip_internal = false);
+/// Pushes `start` and, depth first, the rest of its group; with `skip_internal` only what the application's
+/// connections lead to.
+void collect_identity_group(g_node &start, ptr_stack<g_node> &members, bool skip_internal = false);
 /// Sets `mark` throughout the group, enters no marked node, and pushes what it marks on `marked`.
 void mark_identity_group(g_node &start, const visit_mark &mark, ptr_stack<g_node> &marked);
 

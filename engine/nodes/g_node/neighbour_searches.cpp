@@ -73,25 +73,6 @@ link_end *link_into_group(const ptr_stack<link_end> &ends, const g_node &member)
 
 d_node *dimension_or_null(const link_end *end) { return end ? end->dimension() : nullptr; }
 
-struct link_pair {
-    link_end *first = nullptr;
-    link_end *second = nullptr;
-};
-
-/// COINCIDENT links of the two nodes into one rigid group, whose member at the first link `accepts`.
-template <class Accepts>
-link_pair common_coincidence(g_node &first, g_node &second, Accepts accepts) {
-    const ptr_stack<link_end> of_first = links_of_type(first, GRX_COINCIDENT);
-    if (of_first.empty())
-        return {};
-    const ptr_stack<link_end> of_second = links_of_type(second, GRX_COINCIDENT);
-    for (link_end *end : of_first.top_down())
-        if (accepts(*end->far_node()))
-            if (link_end *match = link_into_group(of_second, *end->far_node()))
-                return {end, match};
-    return {};
-}
-
 /// Adds `start` and the nodes whose position is tied to it, up to fixed geometry. Unlike planning, a
 /// diagnosis runs once and can afford the whole region.
 void collect_whole_rigid_region(g_node &start, visited_set<g_node> &region) {
@@ -205,11 +186,15 @@ d_node *find_active_coincident_link(g_node &start, const g_node &other) {
     return dimension_or_null(link_into_group(coincidences, other));
 }
 
-std::optional<common_line> common_coincident_line(g_node &start, g_node &other) {
-    const link_pair found = common_coincidence(start, other, [](const g_node &far) { return far.is_line(); });
-    if (!found.first)
-        return std::nullopt;
-    return common_line{found.first->far_node(), found.first->dimension(), found.second->dimension()};
+g_node *common_coincident_line(g_node &start, g_node &other) {
+    const ptr_stack<link_end> at_start = links_of_type(start, GRX_COINCIDENT);
+    if (at_start.empty())
+        return nullptr;
+    const ptr_stack<link_end> at_other = links_of_type(other, GRX_COINCIDENT);
+    for (const link_end *end : at_start.top_down())
+        if (end->far_node()->is_line() && link_into_group(at_other, *end->far_node()))
+            return end->far_node();
+    return nullptr;
 }
 
 // ---- Rigid regions ----

@@ -7,18 +7,6 @@
 
 namespace sketch_solver {
 
-/// A line with the COINCIDENT connections that tie two nodes to it.
-struct common_line {
-    g_node *line = nullptr;
-    d_node *first_connection = nullptr;
-    d_node *second_connection = nullptr;
-};
-
-struct touching_line {
-    g_node *line = nullptr;
-    d_node *connection = nullptr;
-};
-
 /// The first plainly fixed node that angular and identity links reach; `path` receives the way there.
 g_node *find_fixed_through_angles(g_node &start, ptr_stack<d_node> &path);
 /// Whether coincidences and distances between lines lead to `target`; `distances` receives those on the
@@ -38,7 +26,7 @@ g_node *find_centre_point(g_node &start);
 d_node *find_coincident_link(g_node &start, const g_node &other);
 d_node *find_active_coincident_link(g_node &start, const g_node &other);
 /// A line that both nodes are COINCIDENT with.
-std::optional<common_line> common_coincident_line(g_node &start, g_node &other);
+g_node *common_coincident_line(g_node &start, g_node &other);
 /// A connection from the rigid region of `start` to that of `other`, or with `both_ways` back.
 d_node *connection_between_groups(g_node &start, g_node &other, bool both_ways);
 /// Whether the relative position of the two nodes is known; `joining` receives what makes it so, or null.
@@ -47,8 +35,8 @@ bool can_join(g_node &start, g_node &other, d_node *&joining);
 bool dependants_moved(g_node &start);
 /// A line through `place` that touches `start`, and that has the `relation` (PARALLEL or
 /// PERPENDICULAR) to `other` and satisfies it.
-std::optional<touching_line> find_touching_line_parallel_to(g_node &start, const g_node &other, vector2 place,
-                                                            dimension_type_code relation);
+g_node *find_touching_line_parallel_to(g_node &start, const g_node &other, vector2 place,
+                                       dimension_type_code relation);
 /// Whether a MIDPOINT has `start` in the middle of the two others.
 bool is_hub_third_of(g_node &start, const g_node &first, const g_node &second);
 /// Whether the fixed lines through `start`, but those of `partner`, cross `reference` at the point.

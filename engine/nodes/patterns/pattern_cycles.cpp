@@ -71,8 +71,8 @@ private:
         visited_set<g_node> seen;
         for (const pattern_instance &far : pattern_spoke_walk(other, &pattern_, seen))
             if (const auto near = point_at.find(far.step); near != point_at.end())
-                if (const std::optional<common_line> join = common_coincident_line(*near->second, *far.node))
-                    lines.push_back({join->line, far.step});
+                if (g_node *join = common_coincident_line(*near->second, *far.node))
+                    lines.push_back({join, far.step});
         return lines;
     }
 

@@ -168,11 +168,11 @@ private:
 
     /// Where the drawing has such a line already, the distance can then place that line directly.
     tied_line tie_to_point(g_node &line, g_node &point, const bearing &wanted) {
-        const std::optional<touching_line> drawn =
+        g_node *drawn =
             find_touching_line_parallel_to(point, wanted.reference, point.shape->position(), wanted.relation);
         if (!drawn)
             return {&line, line.add_internal_d(point, GRX_COINCIDENT, internal_), false};
-        d_node *identity = line.add_internal_d(*drawn->line, GRX_COINCIDENT, internal_, nullptr, false);
+        d_node *identity = line.add_internal_d(*drawn, GRX_COINCIDENT, internal_, nullptr, false);
         identity->add_parallel_for_lines(internal_, true);
         return {&line, identity, true};
     }

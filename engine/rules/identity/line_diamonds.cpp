@@ -81,7 +81,7 @@ g_node &representative_diamond_line(const link_end &at_p, const link_end &at_q) 
 g_node *application_member(g_node &geometry) {
     for (const bool only_as_stated : {true, false}) {
         ptr_stack<g_node> members;
-        collect_identity_group(geometry, members, nullptr, nullptr, only_as_stated);
+        collect_identity_group(geometry, members, only_as_stated);
         g_node *oldest = nullptr;
         for (g_node *member : members)
             if (!member->is_temporary() && member->sort_key() != 0 &&
