@@ -84,6 +84,12 @@ void report_crash(int signal) {
     std::_Exit(EXIT_FAILURE);
 }
 
+#ifdef _WIN32
+void catch_crashes() {
+    std::signal(SIGABRT, report_crash);
+    std::signal(SIGSEGV, report_crash);
+}
+#else
 /// On a stack of its own, since a crash may have used up the other.
 void catch_crashes() {
     static std::array<char, 1 << 16> reserve;
@@ -97,6 +103,7 @@ void catch_crashes() {
     sigaction(SIGSEGV, &action, nullptr);
 #endif
 }
+#endif
 
 void watch_for_hangs(std::stop_token stop) {
     unsigned seen = runs_begun;
