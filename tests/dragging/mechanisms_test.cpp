@@ -197,5 +197,25 @@ TEST(long_drag, follows_a_value_that_is_changed_on_the_way) {
     }
 }
 
+TEST(long_drag, carries_a_set_as_exactly_at_last_as_at_first) {
+    constexpr vector2 start{9000.0, 7000.0}, arm{20.0, 0.0};
+    for (const geometry_type_code kind : {GRX_SET, GRX_SCALABLE_SET}) {
+        for (const solve_mode mode : {GRX_STANDARD_SOLVE, GRX_MINIMUM_MOVE_SOLVE, GRX_RELAXATION_SOLVE}) {
+            sketch drawing;
+            geometry &near_end = drawing.point(start);
+            geometry &far_end = drawing.point(start + arm);
+            geometry &set = drawing.add_set(kind, {&near_end, &far_end});
+            for (int step = 1; step <= 300; ++step) {
+                const double angle = 0.1 * step;
+                const vector2 shift{0.3 * step, std::sin(angle)};
+                drawing.drag(set, motion(shift, angle, start), GRX_DT_GENERAL, mode);
+                ASSERT_EQ(drawing.last_drag_result(), GRX_DRAG_SUCCEEDED) << "step " << step;
+                ASSERT_LT((near_end.position - start - shift).length(), 1e-9);
+                ASSERT_LT((far_end.position - near_end.position - turned(arm, angle)).length(), 1e-9);
+            }
+        }
+    }
+}
+
 } // namespace
 } // namespace sketch_solver::test

@@ -20,14 +20,18 @@ transform rotation_of(const transform &motion) {
     return rotation;
 }
 
-/// Hundreds of small turns, as an iteration makes them, would add up their rounding to a change of size.
-void keep_rotation_unit(transform &motion) {
+/// `later` after `earlier`, for keeping. Hundreds of small turns, as an iteration makes them, would add up
+/// their rounding to a change of size. From step to step of a drag it would even double, since the inverse of
+/// a shortened rotation is as short.
+transform composed(const transform &later, const transform &earlier) {
     constexpr double last_places = 0.2 * epsilon;
-    const double excess = motion.cosine * motion.cosine + motion.sine * motion.sine - 1.0;
+    transform both = later * earlier;
+    const double excess = both.cosine * both.cosine + both.sine * both.sine - 1.0;
     if (std::abs(excess) > last_places) {
-        motion.cosine -= 0.5 * excess * motion.cosine;
-        motion.sine -= 0.5 * excess * motion.sine;
+        both.cosine -= 0.5 * excess * both.cosine;
+        both.sine -= 0.5 * excess * both.sine;
     }
+    return both;
 }
 
 bool is_re_solve() { return current_mode_record().from_saved_solution; }
@@ -71,10 +75,7 @@ void solve_geometry::move(bool record, Change change) {
 }
 
 void solve_geometry::transform_by_current(const transform &motion, bool record) {
-    move(record, [motion](transform &moved) {
-        moved = motion * moved;
-        keep_rotation_unit(moved);
-    });
+    move(record, [motion](transform &moved) { moved = composed(motion, moved); });
 }
 
 void solve_geometry::apply_transform(const transform &motion, bool record) {
@@ -93,11 +94,11 @@ void solve_geometry::move_current_to(const transform &target, bool record) {
 
 void solve_geometry::set_current_to(const transform &target, bool record) {
     if (record && records_steps()) {
-        const transform change = target * inverse_of(current_transform());
-        step = std::make_unique<transform>(step ? change * *step : change);
+        const transform change = composed(target, inverse_of(current_transform()));
+        step = std::make_unique<transform>(step ? composed(change, *step) : change);
     }
     const bool on_second = composes_second_transform(current_evaluation_mode());
-    selected() = on_second ? target * inverse_of(second_transform()) : target;
+    selected() = on_second ? composed(target, inverse_of(second_transform())) : target;
 }
 
 void solve_geometry::translate_current(vector2 shift, bool record) {
@@ -235,7 +236,7 @@ void solve_geometry::commit_transforms(bool keep) {
         if (starts_fresh || is_re_solve())
             working.set_identity();
         else if (step)
-            working = inverse_of(*step) * working;
+            working = composed(inverse_of(*step), working);
         break;
     case MODE_UNMOVED:
     case MODE_THIRD_AGAINST_FIRST:
