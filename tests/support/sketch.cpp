@@ -71,6 +71,15 @@ struct sketch::frustum {
     static void direction(vector2 *out, void *g) { *out = live<geometry>(g).direction; }
     static double radius(void *g) { return live<geometry>(g).radius; }
 
+    /// The members' places are told from that of their set, so they share what rounding does to it.
+    static void add_rounding(geometry &moved, double rounding) {
+        moved.rounding += rounding;
+        if (is_set(moved))
+            for (geometry &member : caller().geometries_)
+                if (member.set == &moved)
+                    member.rounding += rounding;
+    }
+
     static void transform(const double *m, void *g) {
         geometry &moved = told<geometry>("transform", g, {m[0], m[1], m[2], m[3], m[4], m[5]});
         const auto turn = [m](vector2 v) {
@@ -78,7 +87,7 @@ struct sketch::frustum {
         };
         moved.was_moved = true;
         const vector2 turned = turn(moved.position), shift{m[2], m[5]};
-        moved.rounding += rounding_of(turned) + rounding_of(shift);
+        add_rounding(moved, rounding_of(turned) + rounding_of(shift));
         moved.position = turned + shift;
         for (vector2 &control : moved.control_points)
             control = turn(control) + shift;
@@ -93,12 +102,13 @@ struct sketch::frustum {
             caller().note_breach(scaled.name + " is scaled by " + std::to_string(factor));
         scaled.position = factor * scaled.position;
         scaled.radius *= factor;
-        // What has been rounded grows with the set.
-        scaled.rounding = factor * scaled.rounding + rounding_of(scaled.position);
-        // That of a member does not shrink, since it may be of the same solution.
+        // What has been rounded grows with the set. That of a member does not shrink, since it may be of the
+        // same solution.
+        scaled.rounding *= factor;
         for (geometry &member : caller().geometries_)
             if (member.set == &scaled)
                 member.rounding *= std::max(factor, 1.0);
+        add_rounding(scaled, rounding_of(scaled.position));
     }
 
     static offset_side offset_orientation(void *g, void *parent) {

@@ -64,8 +64,8 @@ struct geometry : sketch_object, figure {
     figure in_set{};
     /// Both as they were when that was taken.
     figure when_noted{}, set_when_noted{};
-    /// How far rounding may have taken it from where the motions handed over lead. A member counts from when
-    /// its figure was taken, so it starts with less by as much as its set had then.
+    /// How far rounding may have taken it from where the motions handed over lead; for a member, from its
+    /// place in its set, counted from when its figure was taken.
     double rounding = 0.0;
     /// It was redrawn, or has joined a set after a solve: an undo gives it a motion from before that.
     bool undo_may_shift_in_set = false;

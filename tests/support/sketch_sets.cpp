@@ -27,7 +27,7 @@ void note_place_in_set(geometry &member) {
     const geometry &frame = *member.set;
     member.when_noted = member;
     member.set_when_noted = frame;
-    member.rounding = rounding_of(frame.position) - frame.rounding;
+    member.rounding = rounding_of(frame.position);
     // Many turns leave the axis a little longer or shorter, and far from the frame that is a length.
     const vector2 axis = frame.direction / frame.direction.length_squared();
     const auto turn = [axis](vector2 v) { return vector2{dot(axis, v), cross(axis, v)}; };
@@ -52,8 +52,7 @@ figure place_with_set(const geometry &member, const figure &frame) {
 double departure_from_set(const geometry &member) {
     if (member.erased || !member.set || member.set->erased)
         return 0.0;
-    const double rounding = member.set->rounding + member.rounding;
-    return std::max(difference(member, place_with_set(member, *member.set)) - rounding, 0.0);
+    return std::max(difference(member, place_with_set(member, *member.set)) - member.rounding, 0.0);
 }
 
 geometry &sketch::add_set(geometry_type_code kind, const std::vector<geometry *> &members, std::string name) {
