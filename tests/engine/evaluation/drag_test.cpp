@@ -97,6 +97,28 @@ TEST(drag, a_specific_drag_succeeds_exactly_when_the_whole_motion_is_made) {
         << "the point is in its place, but has not turned";
 }
 
+TEST(drag, stops_shrinking_a_set_while_it_can_still_grow_back) {
+    for (const drag_request request : {GRX_DRAG_POSSIBLE, GRX_DRAG_SPECIFIC}) {
+        sketch drawing;
+        geometry &wheel = drawing.circle({0.0, 0.0}, 1000.0), &rim = drawing.point({3000.0, 0.0});
+        drawing.add_set(GRX_SCALABLE_SET, {&wheel, &rim});
+        const auto drag_radius = [&](double radius) {
+            const double *no_matrix = nullptr;
+            const int type = GRX_DT_RADIUS;
+            int result = -1;
+            drawing.engine().dynamic_evaluate(1, &wheel.handle, &no_matrix, &radius, &type, &result, request,
+                                              GRX_STANDARD_SOLVE);
+            return result;
+        };
+        // That far it could go. Only who insists on the radius is told that it has not been reached.
+        EXPECT_EQ(drag_radius(1e-5), request == GRX_DRAG_POSSIBLE ? GRX_DRAG_SUCCEEDED : GRX_DRAG_FAILED);
+        EXPECT_GT(wheel.radius, 1e-4);
+        EXPECT_EQ(drag_radius(500.0), GRX_DRAG_SUCCEEDED);
+        EXPECT_NEAR(wheel.radius, 500.0, 1e-6);
+        EXPECT_NEAR((rim.position - wheel.position).length(), 1500.0, 1e-6);
+    }
+}
+
 TEST(drag, leaves_a_sketch_whose_freedoms_can_be_asked_for_and_goes_on_afterwards) {
     linkage drawing;
     geometry &tail = drawing.point({12.0, 9.0});
