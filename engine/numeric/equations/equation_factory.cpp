@@ -124,7 +124,7 @@ bool equation_factory::serve_hub(d_node &spoke, equation_list &list) {
         if (!cluster.record_of(each->first_end_node()))
             return false;
     if (hub.is_midpoint_hub())
-        count_rows(new midpoint_spoke_equation(cluster.rows, spoke, list));
+        count_rows(new midpoint_spoke_equation(cluster.rows, hub, list));
     else if (hub.as_d3_hub())
         count_rows(new pattern_spoke_equation(cluster.rows, hub, list));
     else if (hub.end_1_geometry()->is_ellipse_like())

@@ -122,8 +122,8 @@ private:
 
 } // namespace
 
-midpoint_spoke_equation::midpoint_spoke_equation(int row, d_node &spoke, equation_list &list)
-    : dimension_equation(row, spoke, list, 1), hub(*spoke.hub_of()) {}
+midpoint_spoke_equation::midpoint_spoke_equation(int row, hub_node &midpoint, equation_list &list)
+    : dimension_equation(row, *midpoint.spokes[0], list, 1), hub(midpoint) {}
 
 template <class Action>
 void midpoint_spoke_equation::with_bisector(Action action) const {

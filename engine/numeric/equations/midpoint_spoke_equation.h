@@ -6,12 +6,11 @@ namespace sketch_solver {
 
 class hub_node;
 
-/// All three spokes of a MIDPOINT. Its one row is the distance of the middle from the bisector of the two
-/// ends, which are both points or both lines.
+/// All three spokes of a MIDPOINT, in the name of the first. Its one row is the distance of the middle from
+/// the bisector of the two ends, which are both points or both lines.
 class midpoint_spoke_equation final : public dimension_equation {
 public:
-    /// `spoke` is any of the three.
-    midpoint_spoke_equation(int row, d_node &spoke, equation_list &list);
+    midpoint_spoke_equation(int row, hub_node &midpoint, equation_list &list);
 
     equation_kind kind() const override { return equation_kind::midpoint_spoke; }
     void add_residuals(dense_vector &residuals) override;
