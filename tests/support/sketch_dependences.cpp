@@ -169,22 +169,22 @@ bool has_foot_on_its_ends(const dimension &measured) {
     return measured.type != GRX_NORMAL && measured.direction_kind == GRX_NOT_DIRECTED;
 }
 
-double miss_at(const help_point &help, const figure &other) {
-    const track_point here = held_place(help);
-    if (other.kind == GRX_LINE)
-        return std::abs(cross(here.tangent(), unit_vector(other.direction)));
-    if (is_curve(other))
-        return 0.0;
-    const vector2 away = other.position - here.point;
-    return std::max(0.0, std::abs(dot(away, here.tangent())) - turn_left_open(help) * away.length());
-}
-
-/// Between `direction` and the tangent at the place of `help`.
+/// Between `direction` and the tangent at the place of `help`, where a corner has many.
 static double sine_with(const help_point &help, vector2 direction) {
     if (help.on->control_points.empty())
         return std::abs(cross(held_place(help).tangent(), direction));
     const track path = track_of(*help.on);
     return sine_at(path, path.in_range(help.parameter), direction);
+}
+
+double miss_at(const help_point &help, const figure &other) {
+    if (other.kind == GRX_LINE)
+        return sine_with(help, unit_vector(other.direction));
+    if (is_curve(other))
+        return 0.0;
+    const vector2 away = other.position - place_of(help);
+    const double slant = sine_with(help, unit_vector(away).perpendicular()) - turn_left_open(help);
+    return std::max(0.0, slant * away.length());
 }
 
 double fixed_help_violation(const dimension &measured) {
