@@ -59,7 +59,7 @@ void turn_axis_to(const solve_geometry &axis, vector2 target, vector2 pivot, tra
 void turn_axis_between_points(const solve_geometry &axis, const solve_geometry &first,
                               const solve_geometry &second, transform &motion) {
     const vector2 between = first.position() - second.position();
-    if (between.length() > zero_tolerance())
+    if (between.length() > linear_resolution()) // two that are one have any line through them for an axis
         turn_axis_to(axis, unit_vector(between).perpendicular(), axis.position(), motion);
 }
 
