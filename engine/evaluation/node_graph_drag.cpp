@@ -114,6 +114,15 @@ bool has_collapsed(const g_node &geometry) {
 
 bool is_unsolved(const listed_geometry &entry) { return entry.geometry->radius_chain_unsolved(); }
 
+/// What has given up its place for a direction that the sketch gives anyway.
+std::vector<g_node *> held_in_vain(listed_geometries listed) {
+    std::vector<g_node *> found;
+    for (const listed_geometry &entry : listed)
+        if (entry.geometry->record_flag() == DRAG_TIE_LOOSENED)
+            found.push_back(entry.geometry);
+    return found;
+}
+
 bool has_followed(const listed_geometry &entry, drag_request request) {
     return !is_unsolved(entry) && (request != GRX_DRAG_SPECIFIC || has_reached_target(entry));
 }
@@ -230,17 +239,27 @@ bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settin
     drag_start_ = start;
     kind_ = settings.full_preparation ? KIND_FULL_DRAG : KIND_DRAG;
     set_evaluation_mode(MODE_FIRST);
-    prepare_fresh();
-    for (const listed_geometry &entry : listed)
-        entry.geometry->set_drag_code(entry.type);
 
-    if (!distribute(listed) || check_abort()) {
+    const auto distribute_holding_only_places_of = [&](const std::vector<g_node *> &unturnable) {
+        prepare_fresh();
+        for (const listed_geometry &entry : listed)
+            entry.geometry->set_drag_code(entry.type);
+        for (g_node *geometry : unturnable)
+            geometry->drag->role = DRAG_TIE_LOOSENED;
+        return distribute(listed) && !check_abort();
+    };
+    bool completed = distribute_holding_only_places_of({});
+    if (const std::vector<g_node *> unturnable = held_in_vain(listed); completed && !unturnable.empty()) {
+        swap_statuses(REPORT_AGAINST_OLDER);
+        clear_evaluated();
+        completed = distribute_holding_only_places_of(unturnable);
+    }
+    if (completed)
+        reset_transforms();
+    else
         for (const listed_geometry &entry : listed)
             entry.geometry->end_drag();
-        return false;
-    }
-    reset_transforms();
-    return true;
+    return completed;
 }
 
 /// Whether the failure of a step may be the plan's fault. A construction leaves a geometry with a freedom

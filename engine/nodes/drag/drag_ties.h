@@ -57,6 +57,11 @@ public:
     /// Whether connections tie the centre, or the direction, to fixed geometry of the application.
     bool centre_fixed_by_links() const;
     bool direction_fixed_by_links(direction_links kind = direction_links::any) const;
+    /// Whether a hold on the direction would only be in the way of the place. It may take a whole plan to
+    /// see.
+    bool has_given_direction() const {
+        return record.role == DRAG_TIE_LOOSENED || direction_fixed_by_links(direction_links::certain);
+    }
 
 private:
     g_node &make_handle(std::unique_ptr<solve_geometry> shape);

@@ -39,7 +39,7 @@ void hold_set(drag_ties &ties) {
 void hold_for_motion(drag_ties &ties) {
     g_node &geometry = ties.geometry;
     const drag_type type = ties.record.type;
-    const auto can_turn = [&ties] { return !ties.direction_fixed_by_links(direction_links::certain); };
+    const auto can_turn = [&ties] { return !ties.has_given_direction(); };
     switch (geometry.kind()) {
     case GRX_SET:
     case GRX_SCALABLE_SET:
@@ -196,7 +196,7 @@ void g_node::prepare_direction_handle(drag_record_code code) {
     // A second hold on the direction would be in the way, and the place would be given up before it.
     if (ties.record.type == GRX_DT_TRANSLATION &&
         (is_kind(GRX_LINE, GRX_ELLIPSE, GRX_PARAMETRIC, GRX_SPLINE) || is_set_node()) && !is_held() &&
-        !is_reshaped_spline(*this) && !ties.direction_fixed_by_links())
+        !is_reshaped_spline(*this) && !ties.has_given_direction() && !ties.direction_fixed_by_links())
         ties.tie_to_direction_handle(false);
 }
 

@@ -163,7 +163,7 @@ private:
 
     /// The place gives way before the direction, unless the sketch gives the direction anyway.
     drag_relaxation relax_line(bool was_fixed) {
-        if (was_fixed && direction_fixed_by_links(direction_links::certain)) {
+        if (was_fixed && has_given_direction()) {
             tie_to_point_handle();
             return DRAG_RELAXED;
         }
@@ -223,10 +223,13 @@ private:
         return try_place_alone();
     }
 
-    /// It was the direction that the sketch would not give, so the place may have been let go in vain.
+    /// It was the direction that the sketch would not give, so the place may have been let go in vain. Once
+    /// the line is planned, only another plan can tell.
     drag_relaxation try_place_alone() {
-        if (geometry.status == RESOLVED)
+        if (geometry.status == RESOLVED) {
+            record.role = DRAG_TIE_LOOSENED;
             return DRAG_FULLY_RELAXED;
+        }
         tie_to_point_handle();
         return DRAG_RELAXED;
     }
