@@ -280,7 +280,8 @@ scale_functor::scale_functor(const scaling_about_point &scaling, const connector
       factor_is_one_(std::abs(scaling.factor - 1.0) < epsilon) {}
 
 bool scale_functor::visit_node(g_node &geometry) {
-    if (geometry.status == RESOLVED || geometry.is_offset())
+    // A distance that only hands its length on may lead to held geometry.
+    if (geometry.status == RESOLVED || geometry.is_offset() || geometry.is_held())
         return false;
     if (!factor_is_one_ && !geometry.is_auxiliary_node())
         scale_geometry_about(scaling_, *geometry.shape, false);
