@@ -89,7 +89,7 @@ bool level_cycle::place_pending() {
                 heap_.insert({geometry, mode_});
                 continue;
             }
-            if (!may_throw_far(next) || !make_loose_cluster(graph_, geometry, not_loose_))
+            if (!iterate_instead(next))
                 place_node(geometry);
             // Where a set has only taken back its anchors, the geometry has to be filed again.
             if (geometry.owner() == &graph_.level_1_list)
@@ -103,10 +103,13 @@ bool level_cycle::place_pending() {
 /// Nothing better is left than a construction that would throw the geometry far for a slight error. Where the
 /// sketch is loose, an iteration keeps it near instead. With few nodes left that is quick, and worth it also
 /// for one that would only fail after a larger change.
-bool level_cycle::may_throw_far(const level_entry &next) const {
+bool level_cycle::iterate_instead(const level_entry &next) {
     constexpr int few_nodes = 60;
+    if (next.is_loosely_held)
+        return make_loose_cluster(graph_, *next.geometry, not_loose_);
     const int left = graph_.level_1_list.count() + graph_.unresolved_list.count();
-    return next.is_loosely_held || (next.may_miss && left <= few_nodes && waiting_sets_.empty());
+    return next.may_miss && left <= few_nodes && waiting_sets_.empty() &&
+           make_loose_cluster(graph_, *next.geometry, not_loose_while_whole_);
 }
 
 /// Classifies, now without a limit, the nodes whose search was cut short (see `search_budget`).

@@ -32,7 +32,7 @@ private:
     node_list &level_of(g_node &geometry);
     bool place_list(node_list &level);
     bool place_pending();
-    bool may_throw_far(const level_entry &next) const;
+    bool iterate_instead(const level_entry &next);
     bool place_postponed();
     bool place_node(g_node &geometry);
     void note_unresolved(g_node &geometry);
@@ -57,6 +57,9 @@ private:
     /// comes out.
     level_heap heap_;
     refused_members not_loose_;
+    /// What was refused to a geometry that only may miss is asked again for one that is held loosely: once
+    /// others have left the graph, the rest may well be sound.
+    refused_members not_loose_while_whole_;
 
     // Noted as nodes are filed as unresolved, so that no round has to search that list for them.
     ptr_stack<set_node> waiting_sets_;
