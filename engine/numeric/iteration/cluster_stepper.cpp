@@ -70,6 +70,13 @@ void for_each_row_owner(numeric_cluster &cluster, Action action) {
             action(*entry);
 }
 
+/// By how much a position component changes when the geometry is shifted.
+double position_change(const g_node &geometry, int component, vector2 shift) {
+    if (geometry.is_line())
+        return cross(geometry.shape->direction(), shift);
+    return component == COMPONENT_X ? shift.x : shift.y;
+}
+
 /// Asks every equation, also after the first that says yes.
 template <class Question>
 bool ask_all(numeric_cluster &cluster, Question question) {
@@ -164,6 +171,34 @@ bool cluster_stepper::find_least_squares_step() {
 
 bool cluster_stepper::find_damped_step(double damping) {
     return solver.solve_linear_system(jacobian, residuals, step, damping);
+}
+
+bool cluster_stepper::find_translation_step() {
+    constexpr std::array<vector2, 2> axes{vector2{1.0, 0.0}, vector2{0.0, 1.0}};
+    constexpr double damping = 1e-6;
+    std::array<dense_vector, 2> along;
+    sparse_matrix response(cluster.rows, 2);
+    for (int axis = 0; axis < 2; ++axis) {
+        dense_vector &unit_step = along[axis] = dense_vector(cluster.unknowns);
+        for (const member_record &record : cluster.members)
+            for (int component = 0; component < record.roles.positions; ++component)
+                if (!var_fixed(record, component))
+                    unit_step[record.columns[component]] =
+                        record.rate(component) * position_change(*record.node, component, axes[axis]);
+        for (int row = 0; row < cluster.rows; ++row) {
+            double change = 0.0;
+            for (const auto [column, value] : jacobian.row(row))
+                change += value * unit_step[column];
+            response.append(row, axis, change);
+        }
+    }
+    dense_vector shift(cluster.work_size());
+    if (!solver.solve_linear_system(response, residuals, shift, damping))
+        return false;
+    step.zero();
+    for (int column = 0; column < cluster.unknowns; ++column)
+        step[column] = shift[0] * along[0][column] + shift[1] * along[1][column];
+    return true;
 }
 
 /// Along a branch the rows of the Jacobian turn gradually, and pass no singular place, as it lies between a

@@ -90,6 +90,9 @@ public:
     bool find_least_squares_step();
     /// The step that makes |residuals after it|^2 + |damping * step|^2 smallest.
     bool find_damped_step(double damping);
+    /// The step that carries all members along as one body, without turning it, and leaves the least of the
+    /// residuals.
+    bool find_translation_step();
     /// Shortens the step to the step bounds and answers the fraction that is left.
     double bound_step();
 

@@ -61,7 +61,7 @@ public:
             return newton() || descend() ? result : iteration_result::failed;
 
         const std::vector<vector2> drawn = positions_of(cluster);
-        if (!(newton_if_near() || descend() || newton()))
+        if (!(newton_if_near() || newton_from_new_place() || descend() || newton()))
             return iteration_result::failed;
         if (has_converged(result))
             prefer_a_nearer_solution(drawn);
@@ -87,6 +87,21 @@ private:
         newton_options near = options;
         near.only_if_near = true;
         return settle(newton_driver(stepper, near).run());
+    }
+
+    /// A new value may say where the figure lies, and not what it looks like. The shortest step would bend it
+    /// all the same, so it is first carried there as one body.
+    bool newton_from_new_place() {
+        constexpr double most_left = 0.1;
+        stepper.begin_iteration();
+        const double merit = stepper.last_merit;
+        stepper.linearise();
+        if (stepper.find_translation_step() &&
+            stepper.take_whole_step({.holds_radii = false}) == step_outcome::taken &&
+            stepper.last_merit < most_left * merit)
+            return newton_if_near();
+        start.restore(cluster);
+        return false;
     }
 
     bool descend() {
