@@ -199,7 +199,8 @@ double measure(const dimension &measured) {
         return difference(mirrored(a, last), b);
     case GRX_PATTERNED:
         return std::max(0.0, difference(stepped(a, *measured.ends[2], measured.multiplier), b) -
-                                 rounding_of_steps(a, *measured.ends[2], measured.multiplier));
+                                 std::max(rounding_of_steps(a, *measured.ends[2], measured.multiplier),
+                                          rounding_of_steps(b, *measured.ends[2], measured.multiplier)));
     case GRX_MIDPOINT:
         return inequality(a, last, b, last);
     case GRX_EQUAL_DISTANCE:
