@@ -148,7 +148,7 @@ bool p_node::is_met_at(double place) const {
 }
 
 void p_node::catch_up() {
-    if (!follows)
+    if (users.empty())
         return;
     if (const std::optional<double> solved = representative().measured_parameter())
         dimension.access->move_help_parameter(*curve.shape, *solved);
