@@ -177,9 +177,16 @@ static double sine_with(const help_point &help, vector2 direction) {
     return sine_at(path, path.in_range(help.parameter), direction);
 }
 
+/// At most one, so that a straight curve tells a turn.
+static double radius_of_bend(const track_point &at) {
+    const double cube = std::pow(at.first.length(), 3.0), turn = std::abs(cross(at.first, at.second));
+    return turn > cube ? cube / turn : 1.0;
+}
+
 double miss_at(const help_point &help, const figure &other) {
+    // By so much the line misses the place where it would touch.
     if (other.kind == GRX_LINE)
-        return sine_with(help, unit_vector(other.direction));
+        return sine_with(help, unit_vector(other.direction)) * radius_of_bend(held_place(help));
     if (is_curve(other))
         return 0.0;
     const vector2 away = other.position - place_of(help);
