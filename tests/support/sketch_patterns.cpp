@@ -34,7 +34,11 @@ double rounding_of_steps(const figure &original, const geometry &pattern, int st
         lever += defining.control_points.front().length() /
                  (defining.control_points.back() - defining.control_points.front()).length();
     constexpr double several_roundings = 8.0 * std::numeric_limits<double>::epsilon();
-    return several_roundings * std::abs(steps * step_of(pattern)) * lever;
+    // Instances may run at an angle below the resolution, which shifts a line where its image is far away.
+    constexpr double angular_resolution = 1e-10;
+    const bool is_shifted_line = original.kind == GRX_LINE && pattern.kind == GRX_LINEAR_PATTERN;
+    return std::abs(steps * step_of(pattern)) *
+           (several_roundings * lever + (is_shifted_line ? angular_resolution : 0.0));
 }
 
 figure stepped(const figure &original, const geometry &pattern, int steps) {

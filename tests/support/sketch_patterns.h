@@ -18,7 +18,7 @@ figure moved_figure(figure shape, vector2 shift, double angle = 0.0, vector2 cen
 double step_of(const geometry &pattern);
 /// `original` moved by so many steps of the pattern.
 figure stepped(const figure &original, const geometry &pattern, int steps);
-/// By how much that may be off because a step has only so many digits.
+/// By how much that may be off because a step and a direction have only so many digits.
 double rounding_of_steps(const figure &original, const geometry &pattern, int steps);
 
 } // namespace sketch_solver::test
