@@ -94,7 +94,8 @@ bool link_end::treats_node_as_point() const {
 }
 
 bool link_end::point_like_toward_circle(const g_node &circle) const {
-    return circle.is_circle_kind() && (owner_node()->is_point_like() || treats_node_as_point());
+    return circle.is_circle_kind() &&
+           (!owner_node()->same_set(circle) || owner_node()->is_point_like() || treats_node_as_point());
 }
 
 bool only_concentric_links(const g_node &geometry, bool any_single_link) {

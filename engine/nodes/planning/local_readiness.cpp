@@ -278,13 +278,26 @@ private:
             return ready_unless(strict_ && any_far_waiting(links_));
         if (!geometry_.is_point() && !geometry_.is_circle_kind())
             return READINESS_NOT_LOCAL;
-        if (triple_is_degenerate() ||
-            triangle_case(geometry_, *links_.get(0), *links_.get(1), *links_.get(2)))
+        g_node &circle = is_group() ? free_circle_in_group() : geometry_;
+        if (triple_is_degenerate(circle) ||
+            triangle_case(circle, *links_.get(0), *links_.get(1), *links_.get(2)))
             return READINESS_NOT_LOCAL;
         return ready_unless(strict_ && (any_far_waiting(links_) || !far_triangle_is_rigid()));
     }
 
-    bool triple_is_degenerate() const {
+    /// The member whose radius three links choose. The group itself may go by the name of another.
+    g_node &free_circle_in_group() const {
+        for (const link_end *end : links_)
+            if (g_node &member = *end->owner_node();
+                !end->treats_node_as_point() && member.free_circle_group_test(geometry_.placement_variant))
+                return member;
+        return geometry_;
+    }
+
+    bool triple_is_degenerate(const g_node &circle) const {
+        const auto acts_on_centre = [&circle](const link_end &end) {
+            return end.point_like_toward_circle(circle);
+        };
         int alike_pairs = 0;
         for (int index = 0; index < 3; ++index) {
             const link_end &one = *links_.get(index);
@@ -292,8 +305,7 @@ private:
             if (!one.far_node()->same_class_for_kind(*other.far_node()))
                 continue;
             ++alike_pairs;
-            if (!acts_on_centre(one) && !acts_on_centre(other) &&
-                !branch_pair_distinct(geometry_, one, other))
+            if (!acts_on_centre(one) && !acts_on_centre(other) && !branch_pair_distinct(circle, one, other))
                 return true;
         }
         return alike_pairs == 3 ||
