@@ -20,6 +20,9 @@ enum class component_fix {
     at_lower_bound = 4 ///< a radius that has shrunk as far as it may
 };
 
+/// Which tangencies may be taken for granted at a point where two geometries touch.
+enum class contact_trust { none, certain, implied };
+
 enum class constraint_state { redundant = 1, in_force = 2 };
 
 /// What a cluster knows about one of its geometries while its equations stand. `g_node::cluster_record`

@@ -229,7 +229,8 @@ public:
     /// A point lies where two geometries touch, but what implies their tangency may rest on the point. Such a
     /// contact gets its own equation only while these tangencies are trusted.
     bool has_doubtful_contacts = false;
-    bool trusts_implied_tangencies = false;
+    contact_trust trusted_contacts = contact_trust::certain;
+    bool has_contact_equations = false; ///< since the last iteration began
     bool near_circular_ellipse = false; ///< a member's rotation is badly determined
 
 protected:

@@ -247,16 +247,19 @@ private:
     void sharpen_contacts() {
         if (outcome_.result != iteration_result::within_resolution || !cluster_.has_doubtful_contacts)
             return;
-        const scoped_value trusting(cluster_.trusts_implied_tangencies, true);
+        const scoped_value trusting(cluster_.trusted_contacts, contact_trust::implied);
         go_on_from_solution();
     }
 
-    /// What the others imply at one solution need not hold at each that they have. Where it does not, all
-    /// have to be solved together, although they depend on each other.
+    /// What the others imply at one solution need not hold at each that they have. And the equation of a
+    /// contact point takes for granted what may have been dropped because of that point. Then all have to be
+    /// solved together as they are stated, although they depend on each other.
     void restore_dropped_constraints() {
-        if (!misses_constraint(constraint_state::redundant))
+        if (!misses_constraint(constraint_state::redundant) &&
+            !(cluster_.has_contact_equations && misses_constraint(constraint_state::in_force)))
             return;
         const all_constraints_in_force scope(cluster_);
+        const scoped_value as_stated(cluster_.trusted_contacts, contact_trust::none);
         go_on_from_solution();
     }
 
@@ -293,6 +296,7 @@ iteration_result numeric_cluster::iterate(iteration_options options) {
     detect_drag();
     analysing = false;
     has_doubtful_contacts = false;
+    has_contact_equations = false;
 
     const bool has_feet_at_ends = !drag && std::ranges::any_of(help_on_curves(), [](const curve_help &foot) {
         return foot.help->tag() != END_NONE;

@@ -181,13 +181,14 @@ equation *contact_equation_at(numeric_cluster &cluster, const link_end &at_point
     if (!triangle || !map_contact_triangle(cluster, *triangle) ||
         !contact_configuration_allowed(cluster, *triangle))
         return nullptr;
-    if (!tangency_is_certain(cluster, *triangle) && !cluster.trusts_implied_tangencies) {
+    if (!tangency_is_certain(cluster, *triangle) && cluster.trusted_contacts != contact_trust::implied) {
         cluster.has_doubtful_contacts = true;
         return nullptr;
     }
     for (d_node *coincidence : {triangle->on_first, triangle->on_second})
         if (cluster.has_constraint(coincidence))
             taken.insert(coincidence);
+    cluster.has_contact_equations = true;
     if (has_curve(*triangle))
         return new curve_contact_point_equation(first_row, *triangle, cluster.equations,
                                                 &at_point == &served ? curve_contact_rows(*triangle) : 1);
@@ -233,6 +234,8 @@ void collect_image_coincidences(const numeric_cluster &cluster, const link_end &
 
 equation *make_contact_equation(numeric_cluster &cluster, link_end &at_point, int first_row,
                                 visited_set<d_node> &taken) {
+    if (cluster.trusted_contacts == contact_trust::none)
+        return nullptr;
     if (equation *made = contact_equation_at(cluster, at_point, at_point, first_row, taken))
         return made;
     if (current_solving_context().symmetric_count + current_solving_context().patterned_count == 0)
