@@ -11,6 +11,7 @@
 #include <cmath>
 #include <limits>
 #include <span>
+#include <tuple>
 
 namespace sketch_solver {
 
@@ -24,6 +25,8 @@ struct shown_turn {
     double steps; ///< positive
     /// A half turn where the instances have directions only, which may be drawn either way.
     double period;
+    /// Bearings from so near that the least inaccuracy of the drawing turns them.
+    bool is_blurred;
 
     /// Of the steps that it allows, the one that is nearest to `estimate`.
     double step_near(double estimate) const {
@@ -31,9 +34,10 @@ struct shown_turn {
     }
 };
 
-std::vector<shown_turn> turns_shown_by(std::span<d_node *const> spokes, const solve_geometry &pattern) {
+std::vector<shown_turn> turns_shown_by(const circular_pattern_node &ring) {
+    const solve_geometry &pattern = *ring.shape;
     std::vector<shown_turn> turns;
-    for (const d_node *spoke : spokes) {
+    for (const d_node *spoke : ring.spokes()) {
         instance_pair pair = instances_of(*spoke);
         std::optional<double> angle = bearing_change(pair, pattern.pattern_centre());
         double period = full_turn;
@@ -45,7 +49,8 @@ std::vector<shown_turn> turns_shown_by(std::span<d_node *const> spokes, const so
         }
         const double sense = pair.steps < 0 ? -pattern.pattern_orientation() : pattern.pattern_orientation();
         if (angle && pair.steps != 0)
-            turns.push_back({sense * *angle, std::abs(static_cast<double>(pair.steps)), period});
+            turns.push_back({sense * *angle, std::abs(static_cast<double>(pair.steps)), period,
+                             ring.is_drawn_at_centre(pair.first) || ring.is_drawn_at_centre(pair.second)});
     }
     return turns;
 }
@@ -79,22 +84,23 @@ double step_that_fits(std::span<const shown_turn> turns, const shown_turn &neare
 }
 
 /// The smallest step that a relation shows. The nearest instances tell how many whole turns the others span.
-double drawn_step(const pattern_node &pattern) {
-    const std::vector<d_node *> spokes = pattern.spokes();
-    const std::vector<shown_turn> turns = turns_shown_by(spokes, *pattern.shape);
+double drawn_step(const circular_pattern_node &pattern) {
+    const std::vector<shown_turn> turns = turns_shown_by(pattern);
     const double present = pattern.shape->pattern_value();
     if (turns.empty())
         return present;
 
-    const shown_turn nearest = std::ranges::min(
-        turns, {}, [](const shown_turn &turn) { return std::pair(-turn.period, turn.steps); });
+    const shown_turn nearest = std::ranges::min(turns, {}, [](const shown_turn &turn) {
+        return std::tuple(turn.is_blurred, -turn.period, turn.steps);
+    });
     const double whole =
         nearest.period == full_turn ? nearest.angle : nearest.steps * nearest.step_near(present);
     const double estimate = step_that_fits(turns, nearest, reduce_to_full_turn(whole) / nearest.steps);
 
     std::optional<double> smallest;
     for (const shown_turn &turn : turns)
-        if (const double step = turn.step_near(estimate); step >= angular_resolution())
+        if (const double step = turn.step_near(estimate);
+            step >= angular_resolution() && turn.is_blurred == nearest.is_blurred)
             smallest = std::min(step, smallest.value_or(step));
     return smallest.value_or(estimate);
 }
@@ -186,15 +192,28 @@ bool circular_pattern_node::links_leave_it_placeable() const {
     return positional <= 2 && angular <= (divisor == 0 ? 1 : 0);
 }
 
+void circular_pattern_node::find_extent() {
+    extent_ = 0.0;
+    for (const d_node *spoke : spokes())
+        for (const g_node *instance : {spoke->hub_first_geometry(), spoke->hub_second_geometry()})
+            extent_ = std::max(extent_, (instance->shape->position() - ring().centre).length());
+}
+
+bool circular_pattern_node::is_drawn_at_centre(const solve_geometry &instance) const {
+    constexpr double slightly_beside = 1.0 / 32.0;
+    return instance.kind != GRX_LINE &&
+           (instance.position() - ring().pattern_centre()).length() < slightly_beside * extent_;
+}
+
 double circular_pattern_node::find_step() {
+    find_extent();
     if (rigid_label != 0)
         find_orientation();
     if (divisor == 0)
         return drawn_step(*this);
     const double step = full_turn / static_cast<double>(divisor);
     // Lines through the centre have no bearings, but their directions show the sense.
-    if (divisor > 2 && !ring().is_oriented &&
-        suits_better_in_other_sense(turns_shown_by(spokes(), *shape), step))
+    if (divisor > 2 && !ring().is_oriented && suits_better_in_other_sense(turns_shown_by(*this), step))
         ring().orientation = -ring().orientation;
     return step;
 }

@@ -98,6 +98,10 @@ public:
     /// close, and folds those chains onto it. Answers whether it did. Needs labels.
     bool resolve();
 
+    /// Whether an instance other than a line is drawn so near the centre, for the size of the ring, that its
+    /// bearing tells nothing.
+    bool is_drawn_at_centre(const solve_geometry &instance) const;
+
     circular_pattern_node *as_circular_pattern() override { return this; }
     step_count step_difference(step_count to, step_count from) const override;
     bool pattern_determined() const override { return divisor != 0 || pattern_node::pattern_determined(); }
@@ -109,6 +113,9 @@ private:
     bool links_leave_it_placeable() const override;
     void set_divisor(step_count period);
     void find_orientation();
+    void find_extent();
+
+    double extent_ = 0.0; ///< how far from the centre the instances are drawn
 };
 
 /// A linear pattern along a line or curve, a circular one about a point or circle; null for other kinds.

@@ -34,10 +34,14 @@ single_case *case_for_pattern(const d_node &spoke) {
     return has_position ? pattern_place_circular_curve : pattern_place_circular_line;
 }
 
-/// Lines that run along a row would send it far away.
+/// Lines that run along a row would send it far away, and points at the centre would turn a ring anywhere.
 bool shows_step(const d_node &spoke) {
-    const solve_geometry &row = *pattern_of(spoke).shape;
-    return row.kind != GRX_LINEAR_PATTERN || !is_drawn_along(*spoke.hub_first_geometry()->shape, row);
+    pattern_node &pattern = pattern_of(spoke);
+    const solve_geometry &first = *spoke.hub_first_geometry()->shape;
+    const solve_geometry &second = *spoke.hub_second_geometry()->shape;
+    if (const circular_pattern_node *ring = pattern.as_circular_pattern())
+        return !ring->is_drawn_at_centre(first) && !ring->is_drawn_at_centre(second);
+    return !is_drawn_along(first, *pattern.shape);
 }
 
 constexpr int orientation_if(bool is_recordable) { return is_recordable ? NO_ORIENTATION : NOT_RECORDABLE; }

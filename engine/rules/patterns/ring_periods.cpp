@@ -5,6 +5,7 @@
 #include "engine/rules/connections/figure_searches.h"
 #include "engine/rules/patterns/pattern_map.h"
 #include "engine/rules/patterns/pattern_rules.h"
+#include "engine/rules/symmetry/mirror_map.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -29,12 +30,20 @@ struct drawn_turn {
 /// What the relations of one ring say of its period.
 class period_search {
 public:
-    period_search(const pattern_map &patterns, const pattern_node &ring,
+    period_search(const pattern_map &patterns, const circular_pattern_node &ring,
                   std::span<const pattern_relation> relations)
         : patterns_(patterns), ring_(ring), radial_orbits_(radial_orbits(patterns, relations)) {
         for (const pattern_relation &relation : relations)
             take(relation);
+        for (const auto &[instance, closing] : drawn_at_centre_)
+            if (!drawn_.empty() && misfit(closing) > largest_misfit)
+                centred_.push_back(instance);
+            else
+                centres_close_ = std::gcd(centres_close_, closing);
     }
+
+    /// What comes back to its place sooner than the ring closes, because it lies at the centre.
+    std::span<g_node *const> centred() const { return centred_; }
 
     /// 0 when there is none.
     step_count period() const {
@@ -56,8 +65,14 @@ private:
         };
 
         if (relation.moves_centres() && !first.same_position_label(ring_)) {
-            const int centre = pattern_map::label_of_centre(first);
-            centres_close_ = std::gcd(centres_close_, patterns_.place_at(centre, ring_)->modulus);
+            const step_count closing =
+                patterns_.place_at(pattern_map::label_of_centre(first), ring_)->modulus;
+            if (first.is_point() && ring_.is_drawn_at_centre(*first.shape)) {
+                if (closing != 0)
+                    drawn_at_centre_.emplace_back(relation.first, closing);
+                return;
+            }
+            centres_close_ = std::gcd(centres_close_, closing);
             note_turn(place_of(first) - place_of(ring_), place_of(second) - place_of(ring_), full_turn);
         }
         if (!relation.moves_directions())
@@ -121,8 +136,10 @@ private:
     }
 
     const pattern_map &patterns_;
-    const pattern_node &ring_;
+    const circular_pattern_node &ring_;
 
+    std::vector<std::pair<g_node *, step_count>> drawn_at_centre_; ///< and after how many steps they are back
+    std::vector<g_node *> centred_;
     std::unordered_set<int> radial_orbits_; ///< of lines through the centre
     std::vector<drawn_turn> drawn_;
     step_count centres_close_ = 0;
@@ -171,7 +188,10 @@ bool detect_circular_periods(graph_contents &graph) {
     for (auto first = open.begin(), last = first; first != open.end(); first = last) {
         last = std::ranges::upper_bound(open, ring_of(*first), {}, ring_of);
         circular_pattern_node &ring = *first->pattern->as_circular_pattern();
-        const step_count period = period_search(patterns, ring, {first, last}).period();
+        const period_search search(patterns, ring, {first, last});
+        for (g_node *instance : search.centred())
+            changed |= add_implied_relation(graph, *instance, GRX_CONCENTRIC, *ring.defining_node);
+        const step_count period = search.period();
         if (period != 0 && period <= std::numeric_limits<int>::max()) {
             ring.merge_multiplier(period);
             changed = true;
