@@ -199,7 +199,8 @@ void d4_value_node::value_hook() {
             ++count;
         }
     }
-    value = count > 0 ? sum / count : 0.0;
+    if (count > 0) // a step of a drag may leave the cluster as it is
+        value = sum / count;
 }
 
 bool d4_value_node::size_unchanged() {
