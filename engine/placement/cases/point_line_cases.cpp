@@ -1,6 +1,7 @@
 #include "engine/placement/cases/point_line_cases.h"
 
 #include "engine/base/angles.h"
+#include "engine/base/evaluation_mode.h"
 #include "engine/graph/values/dimension_value_access.h"
 #include "engine/placement/cases/curve_cases.h"
 #include "engine/placement/geometry/geometry_tests.h"
@@ -28,13 +29,21 @@ vector2 ray_from_known(const pair_move &move, vector2 apart) {
     return {1.0, 0.0};
 }
 
+/// Far outside the drawing nobody sees a hinge, and a slight turn about it would throw the geometry.
+bool is_in_sight(vector2 pivot) {
+    constexpr double most_sizes = 3.0;
+    const bounding_box &drawn = current_mode_record().box;
+    return !drawn.count_above_one() ||
+           (pivot - drawn.centre()).length() <= most_sizes * drawn.largest_side() + linear_resolution();
+}
+
 /// Turning about the crossing of the axes looks like opening a hinge. Lines that are to become parallel have
 /// no hinge to keep.
 vector2 natural_pivot(const pair_move &move, double angle_sine) {
     const bool is_angle = !move.value_object || move.value_object->type == GRX_ANGLE;
     if (is_angle || std::abs(angle_sine) > angular_resolution()) {
         const std::optional<vector2> crossing = line_intersection(*move.first, *move.second);
-        if (crossing && is_usable_pivot(*crossing))
+        if (crossing && is_usable_pivot(*crossing) && is_in_sight(*crossing))
             return *crossing;
     }
     return move.first->position();
