@@ -187,7 +187,10 @@ int numeric_cluster::redundant_freedoms() const {
     int freedoms = implied_freedoms;
     for (const constraint_record &record : constraints)
         if (record.state == constraint_state::redundant && record.connection->is_d_node())
-            freedoms += record.connection->as_d_node()->freedoms_taken;
+            // Of a symmetry each aspect goes in the name of a spoke of its own.
+            freedoms += record.connection->type == GRX_SYMMETRIC_SPOKE
+                            ? 1
+                            : record.connection->as_d_node()->freedoms_taken;
     return freedoms;
 }
 

@@ -53,6 +53,11 @@ bool makes_components_equal(const d_node &connection) {
     return connection.type == GRX_CONCENTRIC || connection.is_identity_link();
 }
 
+bool was_dropped(const d_node &spoke) {
+    const constraint_record *record = spoke.cluster_record();
+    return record && record->state == constraint_state::redundant;
+}
+
 bool holds_line(const std::vector<member_record> &records) {
     return std::any_of(records.begin(), records.end(),
                        [](const member_record &record) { return record.node->is_line(); });
@@ -112,26 +117,33 @@ bool equation_factory::serve_radius(r_node &radius, equation_list &list) {
     return true;
 }
 
-/// The first spoke that is met gets the equation for all three, unless it was dropped in the name of the
-/// hub's first.
+/// The first spoke that is met gets the equations for all three, except those that were dropped.
 bool equation_factory::serve_hub(d_node &spoke, equation_list &list) {
     hub_node &hub = *spoke.hub_of();
-    const constraint_record *namesake = hub.spokes[0]->cluster_record();
-    const bool was_dropped = namesake && namesake->state == constraint_state::redundant;
-    if (was_dropped || !served_hubs.insert(&hub))
+    if (!served_hubs.insert(&hub))
         return true;
     for (const d_node *each : hub.spokes)
         if (!cluster.record_of(each->first_end_node()))
             return false;
-    if (hub.is_midpoint_hub())
-        count_rows(new midpoint_spoke_equation(cluster.rows, hub, list));
-    else if (hub.as_d3_hub())
-        count_rows(new pattern_spoke_equation(cluster.rows, hub, list));
-    else if (hub.end_1_geometry()->is_ellipse_like())
-        count_rows(new curve_symmetry_equation(cluster.rows, hub, list));
-    else
-        count_rows(new symmetry_spoke_equation(cluster.rows, hub, list));
+    if (hub.as_symmetric_hub() && !hub.end_1_geometry()->is_ellipse_like())
+        make_symmetry_equations(hub, list);
+    else if (!was_dropped(*hub.spokes[0]))
+        count_rows(create_hub_equation(hub, list));
     return true;
+}
+
+void equation_factory::make_symmetry_equations(hub_node &hub, equation_list &list) {
+    for (const hub_code aspect : {HUB_POSITIONS, HUB_DIRECTIONS})
+        if ((hub.code & aspect) && !was_dropped(symmetry_spoke_equation::namesake_of(hub, aspect)))
+            count_rows(new symmetry_spoke_equation(cluster.rows, hub, aspect, list));
+}
+
+equation *equation_factory::create_hub_equation(hub_node &hub, equation_list &list) const {
+    if (hub.is_midpoint_hub())
+        return new midpoint_spoke_equation(cluster.rows, hub, list);
+    if (hub.as_d3_hub())
+        return new pattern_spoke_equation(cluster.rows, hub, list);
+    return new curve_symmetry_equation(cluster.rows, hub, list);
 }
 
 bool equation_factory::is_left_to_shared_unknowns(const d_node &connection) {

@@ -38,6 +38,8 @@ private:
     bool curves_share_unknowns(const d_node &connection) const;
     int rows_of(const d_node &connection) const;
     equation *create_equation(d_node &connection, equation_list &list);
+    void make_symmetry_equations(hub_node &hub, equation_list &list);
+    equation *create_hub_equation(hub_node &hub, equation_list &list) const;
     void count_rows(const equation *made);
 
     numeric_cluster &cluster;

@@ -73,30 +73,34 @@ symmetry_equation::symmetry_equation(int row, hub_node &symmetry, equation_list 
         register_for(*spoke);
 }
 
-symmetry_spoke_equation::symmetry_row symmetry_spoke_equation::symmetry_row_case(int row) const {
-    if (hub.end_1_geometry()->shape->kind == GRX_LINE)
-        return row == 0 && hub.relates_directions() ? symmetry_row::line_angles : symmetry_row::line_offsets;
-    return row == 0 && hub.relates_positions() ? symmetry_row::midpoint_offset
-                                               : symmetry_row::joining_direction;
-}
-
-bool symmetry_spoke_equation::symmetry_row_is_angular(int row) const {
-    const symmetry_row row_case = symmetry_row_case(row);
-    return row_case == symmetry_row::joining_direction || row_case == symmetry_row::line_angles;
+symmetry_equation::symmetry_equation(int row, hub_node &symmetry, d_node &namesake, equation_list &list)
+    : equation(row, list, 1), hub(symmetry) {
+    register_for(namesake);
 }
 
 double symmetry_equation::sense() const { return recorded_sign(*hub.owner_d_node()->access); }
 
-void symmetry_spoke_equation::add_residuals(dense_vector &residuals) {
-    for (int row = 0; row < row_count; ++row)
-        residuals[first_row + row] = residual(row);
+symmetry_spoke_equation::symmetry_spoke_equation(int row, hub_node &symmetry, hub_code related,
+                                                 equation_list &list)
+    : symmetry_equation(row, symmetry, namesake_of(symmetry, related), list), aspect(related),
+      measured(symmetry.end_1_geometry()->is_line()
+                   ? (related == HUB_DIRECTIONS ? symmetry_row::line_angles : symmetry_row::line_offsets)
+                   : (related == HUB_DIRECTIONS ? symmetry_row::joining_direction
+                                                : symmetry_row::midpoint_offset)) {}
+
+bool symmetry_spoke_equation::symmetry_row_is_angular(int) const { return aspect == HUB_DIRECTIONS; }
+
+void symmetry_spoke_equation::add_residuals(dense_vector &residuals) { residuals[first_row] = residual(); }
+
+bool symmetry_spoke_equation::can_drop() const {
+    return hub.owner_d_node()->is_internal() && hub.third_geometry()->application_geometry();
 }
 
-double symmetry_spoke_equation::residual(int row) const {
+double symmetry_spoke_equation::residual() const {
     const solve_geometry &first = *hub.end_1_geometry()->shape;
     const solve_geometry &second = *hub.end_2_geometry()->shape;
     const solve_geometry &axis = *hub.third_geometry()->shape;
-    switch (symmetry_row_case(row)) {
+    switch (measured) {
     case symmetry_row::midpoint_offset:
         return line_distance::value(axis, first.position()) + line_distance::value(axis, second.position());
     case symmetry_row::joining_direction:
@@ -113,19 +117,17 @@ double symmetry_spoke_equation::residual(int row) const {
 }
 
 void symmetry_spoke_equation::add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) {
-    for (int row = 0; row < row_count; ++row) {
-        row_geometry first(cluster, *hub.end_1_geometry());
-        row_geometry second(cluster, *hub.end_2_geometry());
-        row_geometry axis(cluster, *hub.third_geometry());
-        differentiate(row, first, second, axis);
-        for (const row_geometry *geometry : {&first, &second, &axis})
-            add_record_row(jacobian, step_bounds, first_row + row, *geometry);
-    }
+    row_geometry first(cluster, *hub.end_1_geometry());
+    row_geometry second(cluster, *hub.end_2_geometry());
+    row_geometry axis(cluster, *hub.third_geometry());
+    differentiate(first, second, axis);
+    for (const row_geometry *geometry : {&first, &second, &axis})
+        add_record_row(jacobian, step_bounds, first_row, *geometry);
 }
 
-void symmetry_spoke_equation::differentiate(int row, row_geometry &first, row_geometry &second,
+void symmetry_spoke_equation::differentiate(row_geometry &first, row_geometry &second,
                                             row_geometry &axis) const {
-    switch (symmetry_row_case(row)) {
+    switch (measured) {
     case symmetry_row::midpoint_offset:
         line_distance::add_derivatives(axis, first, 1.0);
         line_distance::add_derivatives(axis, second, 1.0);
@@ -146,12 +148,12 @@ void symmetry_spoke_equation::differentiate(int row, row_geometry &first, row_ge
 }
 
 void symmetry_spoke_equation::add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds,
-                                                     int row, double weight) {
+                                                     int /*row*/, double weight) {
     curvature_sum sum{hessian, step_bounds, weight};
     row_geometry first(cluster, *hub.end_1_geometry());
     row_geometry second(cluster, *hub.end_2_geometry());
     row_geometry axis(cluster, *hub.third_geometry());
-    switch (symmetry_row_case(row)) {
+    switch (measured) {
     case symmetry_row::midpoint_offset:
         line_distance::add_second_derivatives(sum, axis, first, 1.0);
         line_distance::add_second_derivatives(sum, axis, second, 1.0);
@@ -166,7 +168,7 @@ void symmetry_spoke_equation::add_second_derivatives(sparse_matrix &hessian, den
         add_foot_second_derivatives(sum, second, axis, sense());
         break;
     }
-    differentiate(row, first, second, axis);
+    differentiate(first, second, axis);
     for (const row_geometry *geometry : {&first, &second, &axis})
         sum.add_arc(*geometry);
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "engine/graph/d_node.h"
+#include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/numeric/equations/equation.h"
 
 namespace sketch_solver {
@@ -21,6 +23,8 @@ public:
 
 protected:
     symmetry_equation(int row, hub_node &symmetry, equation_list &list);
+    /// With a single row, in the name of one spoke.
+    symmetry_equation(int row, hub_node &symmetry, d_node &namesake, equation_list &list);
 
     virtual bool symmetry_row_is_angular(int row) const = 0;
     /// 1 if mirroring takes the direction of the first end into that of the second, -1 if against it.
@@ -29,17 +33,26 @@ protected:
     hub_node &hub;
 };
 
-/// A symmetry between two points, circles or lines. It has one row for the directions and one for the
-/// positions, as far as the hub still holds them. Of circles it relates only the centres.
+/// What a symmetry between two points, circles or lines says of their positions or of their directions. Of
+/// circles it relates only the centres.
 class symmetry_spoke_equation final : public symmetry_equation {
 public:
-    symmetry_spoke_equation(int row, hub_node &symmetry, equation_list &list)
-        : symmetry_equation(row, symmetry, list) {}
+    /// The hub must still hold the aspect.
+    symmetry_spoke_equation(int row, hub_node &symmetry, hub_code aspect, equation_list &list);
+
+    /// The spoke in whose name the aspect is dropped.
+    static d_node &namesake_of(const hub_node &symmetry, hub_code aspect) {
+        return *symmetry.spokes[aspect == HUB_POSITIONS ? 0 : 1];
+    }
 
     void add_residuals(dense_vector &residuals) override;
     void add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) override;
     void add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds, int row,
                                 double weight) override;
+    /// What the rules have derived may have been implied all along. What was stated stays, and so does the
+    /// bisector that was made for a MIDPOINT, since it hangs on nothing else.
+    bool can_drop() const override;
+    void drop(bool redundant) override { drop_constraint(namesake_of(hub, aspect), redundant); }
 
 private:
     enum class symmetry_row {
@@ -49,10 +62,12 @@ private:
         line_offsets,      ///< a point of the axis is equally far from both
     };
 
-    symmetry_row symmetry_row_case(int row) const;
-    void differentiate(int row, row_geometry &first, row_geometry &second, row_geometry &axis) const;
+    void differentiate(row_geometry &first, row_geometry &second, row_geometry &axis) const;
     bool symmetry_row_is_angular(int row) const override;
-    double residual(int row) const;
+    double residual() const;
+
+    const hub_code aspect;
+    const symmetry_row measured;
 };
 
 } // namespace sketch_solver
