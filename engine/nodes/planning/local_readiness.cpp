@@ -23,9 +23,20 @@ bool any_far_waiting(const link_stack &links) {
     return std::ranges::any_of(links, [](const link_end *end) { return is_waiting(*far_body(*end)); });
 }
 
-/// Adds what a link really depends on: its far node, or behind a midpoint hub the two other geometries.
+/// The instances of a ring, like the ends of a midpoint relation, hold its centre on a line.
+bool comes_from_ring(const link_end &end) {
+    return has_type(end, GRX_PATTERN_SPOKE) && end.owner_node()->kind() == GRX_CIRCULAR_PATTERN;
+}
+
+/// Adds what a link really depends on: its far node, or behind a midpoint hub or that of a ring the two other
+/// geometries.
 void hub_dependents(const g_node &geometry, const link_end &end, geometry_list &dependents) {
     g_node *far = far_body(end);
+    if (comes_from_ring(end)) {
+        dependents.push_back(end.dimension()->hub_first_geometry()->rigid_body());
+        dependents.push_back(end.dimension()->hub_second_geometry()->rigid_body());
+        return;
+    }
     if (!far->is_midpoint_hub()) {
         dependents.push_back(far);
         return;
@@ -153,9 +164,11 @@ private:
 
         if (may_slide_out_of_reach(first, second) || may_slide_out_of_reach(second, first))
             return READINESS_FAR_UNKNOWN;
-        const bool is_middle_at_distance =
-            (is_distance_like(first) && has_type(second, GRX_MIDPOINT_SPOKE)) ||
-            (is_distance_like(second) && has_type(first, GRX_MIDPOINT_SPOKE));
+        const auto holds_middle = [](const link_end &end) {
+            return has_type(end, GRX_MIDPOINT_SPOKE) || comes_from_ring(end);
+        };
+        const bool is_middle_at_distance = (is_distance_like(first) && holds_middle(second)) ||
+                                           (is_distance_like(second) && holds_middle(first));
         return ready_unless(is_middle_at_distance && !all_held_or_double_tied(dependents));
     }
 
