@@ -55,13 +55,14 @@ bool was_moved_after_failing(const g_node &geometry) {
            !geometry.current_transform().is_identity();
 }
 
-/// The images in a split set fail with their anchors, and the set with its images. But a motion that leaves
-/// the failed anchor in its place, as a scaling about a point of a line does, may have been given to the set
-/// all the same.
-bool was_moved_without_anchor(const g_node &geometry) {
-    return geometry.is_set_node() && !geometry.is_temporary() && !geometry.is_held() &&
-           geometry.public_status >= G_NOT_CONSISTENT && geometry.public_status <= G_NOT_CHANGED &&
-           !geometry.shape->is_back_at_raw_values() && !geometry.current_transform().is_identity();
+/// The centre of a circle may have been placed before its radius failed. And the images in a split set fail
+/// with their anchors, and the set with its images; but a motion that leaves the failed anchor in its place,
+/// as a scaling about a point of a line does, may have been given to the set all the same.
+bool was_moved_though_left_alone(const g_node &geometry) {
+    const g_status_code least = geometry.is_set_node() ? G_NOT_CONSISTENT : G_NOT_CHANGED;
+    return geometry.public_status >= least && geometry.public_status <= G_NOT_CHANGED &&
+           !geometry.is_temporary() && !geometry.is_held() && !geometry.shape->is_back_at_raw_values() &&
+           !geometry.current_transform().is_identity();
 }
 
 bool is_misplaced(const g_node &geometry) {
@@ -154,7 +155,7 @@ public:
         if (taken_back_.contains(&geometry))
             return;
         const bool is_to_blame = has_come_apart(geometry) || is_misplaced(geometry);
-        if (!is_to_blame && !was_moved_without_anchor(geometry))
+        if (!is_to_blame && !was_moved_though_left_alone(geometry))
             return;
         all_acceptable = false;
         take_back(geometry, {.cross_disabled = true});
