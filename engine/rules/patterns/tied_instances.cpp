@@ -131,16 +131,16 @@ private:
     /// from an anchor to the line on which the point lies. The sign says which is drawn; 0 when neither is
     /// clear.
     static step_count values_and_side(const g_node &point, const tie &one, const tie &other) {
-        const vector2 place = place_of(point);
-        const auto target = [](const tie &aimed, const tie &from) {
-            return aimed.anchor->is_line()
-                       ? project_point_on_line(place_of(*from.anchor), *aimed.anchor->shape)
-                       : place_of(*aimed.anchor);
-        };
+        // Seen from an anchor that is a point: what lies where the way meets the line is on neither side of
+        // it.
+        const auto [from, to] = one.anchor->is_line() ? std::pair(&other, &one) : std::pair(&one, &other);
+        const vector2 start = place_of(*from->anchor), to_point = place_of(point) - start;
+        const vector2 end =
+            to->anchor->is_line() ? project_point_on_line(start, *to->anchor->shape) : place_of(*to->anchor);
         // When the way is short, as from an anchor to a line that all but passes through it, an accident of
         // the drawing decides on which side of it the point lies.
         constexpr double least_sine = 1.0 / 16.0, least_share = 1.0 / 16.0;
-        const vector2 way = target(other, one) - target(one, other), to_point = place - target(one, other);
+        const vector2 way = end - start;
         const double area = cross(way, to_point);
         if (!(std::abs(area) > least_sine * way.length() * to_point.length()) ||
             way.length() < least_share * to_point.length())
