@@ -48,18 +48,22 @@ public:
     explicit fixed_images(std::span<const pattern_relation> relations) {
         for (const pattern_relation &relation : relations)
             for (const g_node *instance : {relation.first, relation.second})
-                if (instance->is_line() && instance->is_plainly_fixed())
+                if (instance->is_line()) {
                     hubs_[instance->rigid_label].push_back(relation.hub);
+                    if (instance->is_plainly_fixed())
+                        fixed_.insert(instance->rigid_label);
+                }
     }
 
     /// Only of a line with one relation, which surely joins it to the line of the contact that stays, unless
     /// that has been released itself.
     void release_line_of(const d_node &contact, const d_node &staying) {
         const g_node *line = line_of(contact), *other = line_of(staying);
-        if (!line || !other || line->same_set(*other) || released_.contains(other->rigid_label))
+        if (!line || !other || line->same_set(*other) || !fixed_.contains(line->rigid_label) ||
+            released_.contains(other->rigid_label))
             return;
-        const auto found = hubs_.find(line->rigid_label);
-        if (found != hubs_.end() && found->second.size() == 1 && found->second[0]->release_positions())
+        const auto &hubs = hubs_.at(line->rigid_label);
+        if (hubs.size() == 1 && hubs[0]->release_positions())
             released_.insert(line->rigid_label);
     }
 
@@ -69,7 +73,8 @@ private:
         return first->is_line() ? first : second->is_line() ? second : nullptr;
     }
 
-    std::unordered_map<int, small_array<hub_node *, 2>> hubs_;
+    std::unordered_map<int, small_array<hub_node *, 2>> hubs_; ///< of all lines in one place
+    std::unordered_set<int> fixed_;
     std::unordered_set<int> released_;
 };
 
