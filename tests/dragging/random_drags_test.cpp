@@ -6,6 +6,7 @@
 #include "tests/support/measures.h"
 #include "tests/support/mechanism.h"
 #include "tests/support/random_linkage.h"
+#include "tests/support/sketch_patterns.h"
 #include "tests/support/sketch_sets.h"
 #include "tests/support/sketch_words.h"
 
@@ -81,8 +82,8 @@ public:
                 is_modelled_ && d.type != GRX_EQUAL_PARAMETER &&
                 (status == D_SOLVED || status == D_BETWEEN_FIXED || status == D_BETWEEN_SET_MEMBERS);
         }
-        // The model knows no equations.
-        is_modelled_ = is_modelled_ && !drawing.has_variables() &&
+        // The model knows no equations, and a pattern has no place that could follow the pull.
+        is_modelled_ = is_modelled_ && !drawing.has_variables() && !is_pattern(pulled) &&
                        drawing.geometries().size() <= most_modelled_geometries &&
                        drawing.status(pulled) != G_FROZEN;
     }
