@@ -289,7 +289,8 @@ bool node_graph::may_have_miscounted(listed_geometries listed) {
         !current_options().solve_non_algebraic)
         return false;
     const listed_geometry &first = listed.front();
-    if (!first.geometry->has_position_kind() || !moves_by_transform(first.type))
+    if (!(first.geometry->has_position_kind() || first.geometry->is_line()) ||
+        !moves_by_transform(first.type))
         return false;
     int planned = 0;
     for_each_planned([&](const g_node &) { ++planned; });
@@ -334,9 +335,11 @@ void node_graph::nudge_listed(listed_geometries listed) {
                    });
 }
 
-/// An iteration finds the freedoms where they really are. What it does not take is left for the levels.
+/// An iteration finds the freedoms where they really are. What it does not take is left for the levels. No
+/// point of a line can be pulled, so that is held, and moves if its holds only repeat what the sketch says.
 bool node_graph::plan_pulled_system(g_node &pulled) {
-    pulled.relax_drag(true, unknown_list);
+    if (!pulled.is_line())
+        pulled.relax_drag(true, unknown_list);
     const scoped_value as_one_system(plans_one_system_, true);
     const bool completed = partition_levels(false);
     unresolved_list.move_all_to(unknown_list);
