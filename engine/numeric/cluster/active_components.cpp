@@ -58,7 +58,14 @@ bool axis_point_coincidence(const link_end &end, int radius) {
     });
 }
 
-/// An equal radius only hands the question on to the other ellipse, which joins `ellipses`.
+/// Rows without an unknown would make the cluster look redundant.
+bool has_rows(const d_node &connection) {
+    const constraint_record *record = connection.cluster_record();
+    return record && record->equation && record->equation->has_rows();
+}
+
+/// An equal radius that is left to shared unknowns only hands the question on to the other ellipse, which
+/// joins `ellipses`.
 bool acts_on_ellipse_radius(const link_end &end, int radius, visited_set<g_node> &ellipses) {
     const d_node &connection = *end.dimension();
     switch (connection.type) {
@@ -72,7 +79,7 @@ bool acts_on_ellipse_radius(const link_end &end, int radius, visited_set<g_node>
     case GRX_EQUAL_MINOR_RADIUS:
         if ((connection.type == GRX_EQUAL_MAJOR_RADIUS) != (radius == COMPONENT_MAJOR_RADIUS))
             return false;
-        if (numeric_cluster::own_code_of(end.far_node()) <= 0)
+        if (numeric_cluster::own_code_of(end.far_node()) <= 0 || has_rows(connection))
             return true;
         ellipses.insert(end.far_node());
         return false;
