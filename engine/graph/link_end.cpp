@@ -44,7 +44,13 @@ int link_end::compare_to(const node &other) const {
     return connection_->compare_to(*static_cast<const link_end &>(other).connection_);
 }
 
-d_node *link_end::dimension() const { return connection_->as_d_node(); }
+d_node *link_end::dimension() const {
+    // By the type, so as not to fetch the connection, which lies elsewhere in memory. An equation has none.
+    const bool is_dimension = type_ >= GRX_DISTANCE && type_ != GRX_RADIUS && type_ != GRX_MAJOR_RADIUS &&
+                              type_ != GRX_MINOR_RADIUS;
+    assert(is_dimension == connection_->is_d_node());
+    return is_dimension ? static_cast<d_node *>(connection_) : nullptr;
+}
 
 void link_end::pair_with(link_end &other) {
     partner_ = &other;

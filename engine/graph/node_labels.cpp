@@ -296,7 +296,7 @@ void label_line_distance_group(g_node &line, label_counters &counters) {
                     if (other->extra_label == 0)
                         reach(*other);
         for (const link_end *end : reached->links.enabled())
-            if (end->dimension()->is_known_line_distance())
+            if (measure_type(end->type()) == GRX_DISTANCE && end->dimension()->is_known_line_distance())
                 reach(*end->far_node());
     }
 }
