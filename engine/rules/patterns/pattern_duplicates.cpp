@@ -86,13 +86,19 @@ public:
         : patterns_(patterns), contacts_(contacts) {
         for (int index = 0; index < static_cast<int>(contacts.size()); ++index)
             for (const pattern_node *pattern : patterns.patterns_of(*contacts[index]))
-                if (const std::optional<step_key> key = patterns.image_key(*contacts[index], *pattern))
-                    classes_.join({0, first_with_.try_emplace(*key, index).first->second}, {0, index}, 0);
+                if (const std::optional<step_key> key = patterns.image_key(*contacts[index], *pattern)) {
+                    const int first = first_with_.try_emplace(*key, index).first->second;
+                    classes_.join({0, first}, {0, index}, 0);
+                    have_images_ = have_images_ || first != index;
+                }
         firsts_.assign(static_cast<std::size_t>(classes_.size()), -1);
         for (int index = 0; index < static_cast<int>(contacts.size()); ++index)
             if (const auto place = classes_.find({0, index}); place && firsts_[place->root] < 0)
                 firsts_[place->root] = index;
     }
+
+    /// Whether any contact is the image of another.
+    bool have_images() const { return have_images_; }
 
     /// The first of each class stays.
     void prune_images() {
@@ -163,26 +169,37 @@ private:
     step_classes<int> classes_;
     step_map<int> first_with_;
     std::vector<int> firsts_; ///< by class
+    bool have_images_ = false;
 };
 
-void prune_duplicates_by_level(graph_contents &graph, const node_list &fixed_incidences) {
-    std::vector<d_node *> contacts;
-    for (d_node *given : fixed_incidences.members<d_node>())
-        if (is_contact(*given) && given->first_end->is_enabled())
-            contacts.push_back(given);
-    std::ranges::copy(contacts_in_order_of_staying(graph), std::back_inserter(contacts));
+/// Answers whether it has found any, in which case relations may have given up parts.
+bool prune_repeated_contacts(graph_contents &graph, const node_list &fixed_incidences,
+                             const pattern_map &patterns) {
+    std::vector<d_node *> given;
+    for (d_node *incidence : fixed_incidences.members<d_node>())
+        if (is_contact(*incidence) && incidence->first_end->is_enabled())
+            given.push_back(incidence);
+    const auto with_given = [&given](std::vector<d_node *> contacts) {
+        contacts.insert(contacts.begin(), given.begin(), given.end());
+        return contacts;
+    };
 
-    const pattern_map patterns(graph);
+    // To bring them into order takes a walk over the whole graph.
+    const bool has_symmetries = current_solving_context().symmetric_count > 0;
+    if (!has_symmetries && !contact_classes(patterns, with_given(enabled_contacts(graph))).have_images())
+        return false;
+
+    const std::vector<d_node *> contacts = with_given(contacts_in_order_of_staying(graph));
     contact_classes classes(patterns, contacts);
-    if (current_solving_context().symmetric_count > 0)
+    if (has_symmetries)
         classes.prune_mirrored_images(mirror_map(graph));
     classes.prune_images();
+    return true;
 }
 
 // ---- Cycles of relations ----
 
-void prune_pattern_cycles(graph_contents &graph) {
-    const pattern_map patterns(graph);
+void prune_pattern_cycles(const pattern_map &patterns) {
     const std::unordered_set<int> radial = radial_orbits(patterns, patterns.relations());
     const auto is_back_after = [&](step_count steps, const g_node &instance, const pattern_node &ring) {
         return ring.same_step(steps, 0) ||
@@ -244,8 +261,10 @@ int mirrored_step(const mirror_map &mirrors, const pattern_node &own, const patt
 } // namespace
 
 void prune_pattern_family(graph_contents &graph, const node_list &fixed_incidences) {
-    prune_duplicates_by_level(graph, fixed_incidences);
-    prune_pattern_cycles(graph);
+    std::optional<pattern_map> patterns(graph);
+    if (prune_repeated_contacts(graph, fixed_incidences, *patterns))
+        patterns.emplace(graph);
+    prune_pattern_cycles(*patterns);
     if (current_solving_context().spline_count > 1)
         prune_spline_image_ends(pattern_map(graph));
 }

@@ -141,20 +141,15 @@ bool would_touch_alike(const g_node &first, const g_node &second, const g_node &
 /// instance alone has any, nothing is gained by that, and nothing is added.
 class contact_images {
 public:
-    contact_images(graph_contents &graph, const pattern_map &patterns) : graph_(graph), patterns_(patterns) {
-        for (g_node *geometry : distinct_geometries(graph, &g_node::is_basic_kind))
-            for (const pattern_node *pattern : patterns.patterns_of(*geometry))
-                if (const orbit_place place = *patterns.place_of(*geometry, *pattern);
-                    !place.is_invariant()) {
-                    members_[place.orbit].push_back({geometry, place.step});
-                    instances_.try_emplace({place.orbit, place.step}, geometry);
-                }
-    }
+    contact_images(graph_contents &graph, const pattern_map &patterns) : graph_(graph), patterns_(patterns) {}
 
     bool relate_pattern_images(std::span<d_node *const> contacts) {
         for (const d_node *contact : contacts)
             for (const g_node *end : {contact->first_end_node(), contact->second_end_node()})
                 note_touched(*end);
+        if (touched_twice_.empty())
+            return false;
+        gather_instances();
 
         bool changed = false;
         step_map<bool> carried;
@@ -179,6 +174,16 @@ private:
             if (first_touched_.try_emplace(place.orbit, place.step).first->second != place.step)
                 touched_twice_.insert(place.orbit);
         }
+    }
+
+    void gather_instances() {
+        for (g_node *geometry : distinct_geometries(graph_, &g_node::is_basic_kind))
+            for (const pattern_node *pattern : patterns_.patterns_of(*geometry))
+                if (const orbit_place place = *patterns_.place_of(*geometry, *pattern);
+                    !place.is_invariant()) {
+                    members_[place.orbit].push_back({geometry, place.step});
+                    instances_.try_emplace({place.orbit, place.step}, geometry);
+                }
     }
 
     g_node *image_of(g_node &geometry, const orbit_place &place, step_count steps) const {

@@ -43,6 +43,8 @@ private:
 
     /// What the engine has found between fixed geometry is on no list of the graph.
     void enter_links_of(const g_node &geometry) {
+        if (geometry.is_auxiliary_node())
+            return;
         for (const link_end *end : geometry.links.enabled()) {
             const dimension_type_code type = end->type();
             const g_node &far = *end->far_node();

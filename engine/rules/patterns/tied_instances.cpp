@@ -24,14 +24,7 @@ enum hanging : int { ON_TWO_GEOMETRIES, ON_POINT_AND_DIRECTION, AT_SHARED_DISTAN
 class tied_instance_search {
 public:
     tied_instance_search(graph_contents &graph, const pattern_map &patterns)
-        : graph_(graph), patterns_(patterns), directions_(patterns_.relations()) {
-        for (const pattern_relation &relation : patterns_.relations()) {
-            are_joined(pattern_map::label_of(*relation.first), pattern_map::label_of(*relation.second));
-            if (relation.moves_centres())
-                are_joined(pattern_map::label_of_centre(*relation.first),
-                           pattern_map::label_of_centre(*relation.second));
-        }
-    }
+        : graph_(graph), patterns_(patterns), directions_(patterns_.relations()) {}
 
     bool run() {
         std::vector<g_node *> geometries = distinct_geometries(graph_);
@@ -56,7 +49,26 @@ private:
     };
 
     /// Whether relations of any patterns lead from one to the other; from now on they do.
-    bool are_joined(int first, int second) { return families_.join({0, first}, {0, second}, 0).has_value(); }
+    bool are_joined(int first, int second) {
+        // Most patterns have nothing that hangs on them, and so are never asked.
+        if (families_.size() == 0)
+            gather_families();
+        return join_families(first, second);
+    }
+
+    void gather_families() {
+        for (const pattern_relation &relation : patterns_.relations()) {
+            join_families(pattern_map::label_of(*relation.first), pattern_map::label_of(*relation.second));
+            if (relation.moves_centres())
+                join_families(pattern_map::label_of_centre(*relation.first),
+                              pattern_map::label_of_centre(*relation.second));
+        }
+    }
+
+    /// Answers whether they were one already.
+    bool join_families(int first, int second) {
+        return families_.join({0, first}, {0, second}, 0).has_value();
+    }
 
     struct anchor {
         g_node *geometry;
