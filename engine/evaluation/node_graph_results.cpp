@@ -223,7 +223,12 @@ void node_graph::assign_statuses() {
     // coarsely.
     const bounding_box &drawn = context_.mode_record.box;
     bounding_box solved;
-    sweep_planned([&solved](g_node &geometry) { geometry.add_to_bounding_box(solved); });
+    bool iterated = false;
+    sweep_planned([&](g_node &geometry) {
+        geometry.add_to_bounding_box(solved);
+        iterated |= geometry.group_query() == GROUP_SOLVED_CLUSTER || geometry.is_owner_group() ||
+                    geometry.is_set_node();
+    });
     const bool grown =
         drawn.largest_side() > zero_tolerance() && solved.largest_side() > 2.0 * drawn.largest_side();
 
@@ -232,11 +237,6 @@ void node_graph::assign_statuses() {
     constexpr double far_in_sizes = 10.0;
     const bool remote =
         drawn.count_above_one() && drawn.centre().length() > far_in_sizes * drawn.largest_side();
-    bool iterated = false;
-    sweep_planned([&iterated](g_node &geometry) {
-        iterated |= geometry.group_query() == GROUP_SOLVED_CLUSTER || geometry.is_owner_group() ||
-                    geometry.is_set_node();
-    });
 
     sweep_planned([loosely = grown || remote || iterated](g_node &geometry) {
         if (status_is_resolved(geometry.status))
