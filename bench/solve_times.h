@@ -31,9 +31,14 @@ inline void expect_solved(benchmark::State &state, const sketch &drawing) {
 template <class Draw>
 void time_first_solve(benchmark::State &state, Draw draw, double model_size = 1e4) {
     std::optional<sketch> drawing;
+    const auto draw_anew = [&] { draw(drawing.emplace(1e-6, model_size), item_count(state)); };
+    // To touch memory fresh from the system can cost as much as the solve. A small sketch does so in one of
+    // hundreds of runs, a large one would in its only one.
+    draw_anew();
+    drawing->engine().evaluate();
     for (auto _ : state) {
         state.PauseTiming();
-        draw(drawing.emplace(1e-6, model_size), item_count(state));
+        draw_anew();
         state.ResumeTiming();
         drawing->engine().evaluate();
     }
