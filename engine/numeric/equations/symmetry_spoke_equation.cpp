@@ -92,9 +92,7 @@ bool symmetry_spoke_equation::symmetry_row_is_angular(int) const { return aspect
 
 void symmetry_spoke_equation::add_residuals(dense_vector &residuals) { residuals[first_row] = residual(); }
 
-bool symmetry_spoke_equation::can_drop() const {
-    return hub.owner_d_node()->is_internal() && hub.third_geometry()->application_geometry();
-}
+bool symmetry_spoke_equation::can_drop() const { return hub.third_geometry()->application_geometry(); }
 
 double symmetry_spoke_equation::residual() const {
     const solve_geometry &first = *hub.end_1_geometry()->shape;

@@ -49,8 +49,8 @@ public:
     void add_derivatives(sparse_matrix &jacobian, dense_vector &step_bounds) override;
     void add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds, int row,
                                 double weight) override;
-    /// What the rules have derived may have been implied all along. What was stated stays, and so does the
-    /// bisector that was made for a MIDPOINT, since it hangs on nothing else.
+    /// The rules restate symmetries, so a stated one may be implied by what was derived from it. Only the
+    /// bisector that was made for a MIDPOINT hangs on nothing else.
     bool can_drop() const override;
     void drop(bool redundant) override { drop_constraint(namesake_of(hub, aspect), redundant); }
 
