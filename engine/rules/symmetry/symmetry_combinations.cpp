@@ -39,6 +39,13 @@ bool are_one_line(const symmetry &pair) {
                                                  pair.axis.shape->line_direction())) < least_cosine);
 }
 
+bool are_drawn_as_one_circle(const symmetry &pair) {
+    constexpr double least_share = 1.0 / 16.0;
+    return pair.first.is_circle_kind() &&
+           (pair.first.shape->position() - pair.second.shape->position()).length() <
+               least_share * pair.first.shape->circle_radius();
+}
+
 // ---- Two axes for one pair ----
 
 bool angles_lead_to(g_node &line, const g_node &target) {
@@ -140,8 +147,8 @@ private:
     }
 
     bool relate(const symmetry &pair, g_node &tied, const mirrored_keys &ties) {
-        // What touches one line twice may lie anywhere.
-        if (are_one_line(pair))
+        // What touches one line or circle twice may lie anywhere.
+        if (are_one_line(pair) || are_drawn_as_one_circle(pair))
             return false;
         const bool is_admissible =
             pair_sides_admissible(*pair.first.shape, *pair.second.shape, *tied.shape, *pair.axis.shape);
@@ -298,8 +305,13 @@ bool derive_symmetries(mirror_map &mirrors) {
 
 bool rule_symmetry_family(graph_contents &graph) {
     mirror_map mirrors(graph);
-    if (mirrors.for_each([&](const symmetry &pair) { return relate_double_symmetry_axes(mirrors, pair); }) ||
-        relate_symmetry_members(mirrors))
+    // Lines that run across their two axes leave a doubt whether those are one. Points leave none.
+    for (const bool are_lines : {false, true})
+        if (mirrors.for_each([&](const symmetry &pair) {
+                return pair.first.is_line() == are_lines && relate_double_symmetry_axes(mirrors, pair);
+            }))
+            return true;
+    if (relate_symmetry_members(mirrors))
         return true;
 
     bool changed = false;

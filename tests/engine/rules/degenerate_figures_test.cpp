@@ -162,6 +162,32 @@ TEST(degenerate_figures, middle_lines_of_three_points_in_a_row) {
     )");
 }
 
+TEST(degenerate_figures, lines_drawn_nearly_across_two_mirrors_that_are_one) {
+    expect_to_pass(R"(
+        # The two mirrors are one because of the points. The lines look as if they ran across both, but need not.
+        line  first 0.008 0.012 0.5008 0.8678
+        line  second 0 0.019 0.4985 0.867
+        line  direction -2.433 3.214 -0.0599 0.9982 fixed
+        point anchor -2.5 4.33 fixed
+        point image 5.01 -0.009
+        point left -2.36 2.116
+        point right 2.987 -1.01
+        line  left_line -1.553 3.705 -0.8351 0.5528
+        line  right_line 4.011 0.504 0.894 -0.4454
+        parallel second first
+        symmetric right_line left_line second
+        symmetric left_line right_line first
+        symmetric left right second
+        symmetric left right first
+        symmetric image anchor first
+        coincident image right_line
+        angle first direction 33.434948822922
+        evaluate
+        expect-solved
+        expect-status right_line 11
+    )");
+}
+
 // The point keeps one freedom and is halfway between two sides, and between two corners on them.
 TEST(degenerate_figures, halfway_between_parallels_and_between_points_on_them) {
     expect_to_pass(R"(
