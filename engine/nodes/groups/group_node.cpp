@@ -235,7 +235,9 @@ bool solved_group_node::finish_solution(const finish_options &options) {
 
     // A cluster that is pulled itself keeps to its branch anyway.
     const bool follows_drag = top_owner()->is_dragging() && !cluster->drag && !options.refresh;
-    const iteration_options wanted{.allow_partial = options.report, .pre_move = options.follow};
+    const iteration_options wanted{.allow_partial = options.report,
+                                   .pre_move = options.follow,
+                                   .shows_freedoms = !options.report && !top_owner()->is_dragging()};
     const iteration_result result =
         follows_drag ? iterate_continuously(*cluster, wanted) : cluster->iterate(wanted);
     if (result == iteration_result::rank_deficient) {

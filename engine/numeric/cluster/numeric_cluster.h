@@ -56,6 +56,8 @@ struct iteration_options {
     bool pre_move = false;
     /// After a failure the members go back to where they stood at the call.
     bool restore = false;
+    /// The solution is only there to be compared with another one, which tells what is free.
+    bool shows_freedoms = false;
 };
 
 inline bool has_converged(iteration_result result) {

@@ -10,6 +10,7 @@
 #include "engine/numeric/iteration/cluster_stepper.h"
 #include "engine/numeric/iteration/damped_descent.h"
 #include "engine/numeric/iteration/drag_driver.h"
+#include "engine/numeric/iteration/free_motion.h"
 #include "engine/numeric/iteration/newton_driver.h"
 #include "engine/numeric/iteration/solution_search.h"
 #include "engine/numeric/iteration/start_values.h"
@@ -58,10 +59,12 @@ private:
     std::array<vector2, 4> vertices_{};
 };
 
-iteration_result run_driver(numeric_cluster &cluster, newton_options options) {
+iteration_result run_driver(numeric_cluster &cluster, newton_options options, bool shows_freedoms) {
     cluster_stepper stepper(cluster);
     const iteration_result result =
         cluster.drag ? drag_driver(stepper).run() : search_solution(stepper, options);
+    if (shows_freedoms && !cluster.drag && has_converged(result))
+        move_along_freedoms(stepper);
     if (has_converged(result))
         stepper.commit(result == iteration_result::converged ? accuracy::rounding : accuracy::resolution);
     else
@@ -70,14 +73,15 @@ iteration_result run_driver(numeric_cluster &cluster, newton_options options) {
 }
 
 /// Builds one set of equations, solves it and takes it down again.
-stage_outcome run_stage(numeric_cluster &cluster, bool hold_lone_curve, bool allow_partial) {
+stage_outcome run_stage(numeric_cluster &cluster, bool hold_lone_curve, const iteration_options &wanted) {
     stage_outcome outcome;
     cluster_builder builder(cluster);
     if (builder.build_stage_equations(hold_lone_curve)) {
         outcome.held_lone_curve = builder.held_lone_curve();
-        outcome.result =
-            run_driver(cluster, {.allow_partial = allow_partial,
-                                 .last_stage = !outcome.held_lone_curve && !cluster.holds_curve_ends});
+        outcome.result = run_driver(cluster,
+                                    {.allow_partial = wanted.allow_partial,
+                                     .last_stage = !outcome.held_lone_curve && !cluster.holds_curve_ends},
+                                    wanted.shows_freedoms);
     }
     cluster.clear_equations();
     cluster.release_records();
@@ -178,7 +182,7 @@ private:
         cluster_.holds_curve_ends = hold_ends;
         if (options_.pre_move && !cluster_.drag)
             follow_referred_geometry(cluster_);
-        return run_stage(cluster_, hold_lone_curve, options_.allow_partial);
+        return run_stage(cluster_, hold_lone_curve, options_);
     }
 
     /// A curve on its own first tries to get by without turning or changing its size, and a foot that has

@@ -169,6 +169,19 @@ bool cluster_stepper::find_least_squares_step() {
     return solver.solve_least_squares(jacobian, residuals, step);
 }
 
+bool cluster_stepper::find_free_step() {
+    const dense_vector offsets = irregular_offsets();
+    residuals.zero();
+    for (int row = 0; row < cluster.rows; ++row)
+        for (const auto [column, value] : jacobian.row(row))
+            residuals[row] += value * offsets[column];
+    if (!find_newton_step())
+        return false;
+    for (int column = 0; column < cluster.unknowns; ++column)
+        step[column] += offsets[column];
+    return true;
+}
+
 bool cluster_stepper::find_damped_step(double damping) {
     return solver.solve_linear_system(jacobian, residuals, step, damping);
 }
@@ -291,12 +304,12 @@ void cluster_stepper::after_step(bool step_taken, step_options options) {
         merit();
 }
 
-void cluster_stepper::perturb(double factor) {
+/// One for each unknown, of up to half a percent of the cluster's size.
+dense_vector cluster_stepper::irregular_offsets() const {
     constexpr double first_phase = 0.2;
     constexpr double phase_step = 0.179238475;
     // In a long row of small figures a hundredth of the whole would turn each of them inside out.
-    const double amplitude =
-        factor * cluster.scale / std::max(100.0, static_cast<double>(cluster.members.size()));
+    const double amplitude = cluster.scale / std::max(100.0, static_cast<double>(cluster.members.size()));
     dense_vector offsets(cluster.unknowns);
     double phase = first_phase;
     for (double &offset : offsets) {
@@ -305,6 +318,11 @@ void cluster_stepper::perturb(double factor) {
         if (phase > 0.5)
             phase -= 1.0;
     }
+    return offsets;
+}
+
+void cluster_stepper::perturb(double factor) {
+    dense_vector offsets = irregular_offsets().scaled(factor);
     for (equation *member : cluster.equations.members<equation>())
         member->perturb(offsets);
 

@@ -88,6 +88,9 @@ public:
     bool find_newton_step();
     /// The step for a singular system; false when the equations do not depend on the unknowns at all.
     bool find_least_squares_step();
+    /// The step that `perturb` takes, as far as the linearised equations let it; false when they are
+    /// singular.
+    bool find_free_step();
     /// The step that makes |residuals after it|^2 + |damping * step|^2 smallest.
     bool find_damped_step(double damping);
     /// The step that carries all members along as one body, without turning it, and leaves the least of the
@@ -131,6 +134,7 @@ private:
     bool step_check();
     void after_step(bool step_taken, step_options options);
     void fill_step_jacobian();
+    dense_vector irregular_offsets() const;
     void move_by(const dense_vector &increments);
     void refresh_equations();
     bool any_changed();
