@@ -6,8 +6,6 @@
 #include "engine/numeric/analysis/image_relations.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/equations/signed_distance_equations.h"
-#include "engine/placement/cases/point_line_cases.h"
-#include "engine/placement/sides/side_codes.h"
 
 #include <algorithm>
 
@@ -49,15 +47,16 @@ g_node *find_common_line(const numeric_cluster &cluster, g_node &first, g_node &
     return nullptr;
 }
 
-/// In the order in which the application has them now. Where this stage began, what a drag holds may still be
-/// where the drag began.
-void record_drawn_order(d_node &distance, const g_node &line) {
+/// The direction of `line` from the second point to the first, as 1 or -1, where the application has them
+/// now. Where this stage began, what a drag holds may still be where the drag began.
+double drawn_order(const d_node &distance, const g_node &line) {
     solve_geometry_copy first(*distance.first_end_node()->shape);
     solve_geometry_copy second(*distance.second_end_node()->shape);
     solve_geometry_copy carrier(*line.shape);
     for (solve_geometry_copy *copy : {&first, &second, &carrier})
         copy->reset_current_transform(true);
-    side_case_along_line(first, second, carrier, *distance.access);
+    const double ahead = dot(first.position() - second.position(), carrier.line_direction());
+    return ahead < -linear_resolution() ? -1.0 : 1.0;
 }
 
 } // namespace
@@ -74,8 +73,7 @@ equation *make_point_distance_equation(d_node &distance, int first_row, equation
 
     // Each time anew: once a coincidence has been dropped, the line may be another copy, which runs the other
     // way.
-    record_drawn_order(distance, *line);
-    return new point_distance_equation(first_row, distance, *line, list);
+    return new point_distance_equation(first_row, distance, *line, drawn_order(distance, *line), list);
 }
 
 } // namespace sketch_solver

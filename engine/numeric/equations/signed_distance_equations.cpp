@@ -28,9 +28,7 @@ void same_geometry_equation::add_derivatives(sparse_matrix &jacobian, dense_vect
     add_shared_distance_column(cluster, connection, jacobian, first_row);
 }
 
-vector2 point_distance_equation::measuring_direction() const {
-    return recorded_sign(*connection.measuring_access()) * line.shape->line_direction();
-}
+vector2 point_distance_equation::measuring_direction() const { return order * line.shape->line_direction(); }
 
 vector2 point_distance_equation::separation() const {
     return connection.first_end_node()->shape->position() - connection.second_end_node()->shape->position();

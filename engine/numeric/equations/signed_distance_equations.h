@@ -23,9 +23,10 @@ public:
 /// the points in their order, and stays regular where they meet.
 class point_distance_equation final : public dimension_equation {
 public:
-    /// The side of the connection must have been recorded along the line, which needs a record.
-    point_distance_equation(int row, d_node &distance, g_node &common_line, equation_list &list)
-        : dimension_equation(row, distance, list, 1), line(common_line) {}
+    /// `drawn_order` is 1 if the first point was drawn ahead of the second along the line, else -1.
+    point_distance_equation(int row, d_node &distance, g_node &common_line, double drawn_order,
+                            equation_list &list)
+        : dimension_equation(row, distance, list, 1), line(common_line), order(drawn_order) {}
 
     equation_kind kind() const override { return equation_kind::point_distance; }
     void add_residuals(dense_vector &residuals) override;
@@ -40,6 +41,8 @@ private:
     vector2 separation() const;
 
     g_node &line;
+    /// Not the side of the connection, which a computed distance takes from what it measures.
+    const double order;
 };
 
 } // namespace sketch_solver

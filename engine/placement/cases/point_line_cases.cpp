@@ -149,12 +149,6 @@ void side_case_line_line(const pair_move &move) {
     move.value_object->offset_side = side_of(offset_between_lines(move));
 }
 
-void side_case_along_line(const solve_geometry &first, const solve_geometry &second,
-                          const solve_geometry &line, dimension_value_access &access) {
-    const double ahead = dot(first.position() - second.position(), line.line_direction());
-    access.offset_side = ahead < -linear_resolution() ? SIDE_NEGATIVE : SIDE_POSITIVE;
-}
-
 double measure_case_angle(const pair_move &move) {
     const vector2 from = move.first->direction();
     const vector2 to = move.axis_direction();

@@ -53,9 +53,6 @@ placement_level move_to_angle(const pair_move &move, transform &motion, std::opt
 void side_case_point_line(const pair_move &move);
 void side_case_line_point(const pair_move &move);
 void side_case_line_line(const pair_move &move);
-/// Whether `first` lies ahead of `second` along `line`.
-void side_case_along_line(const solve_geometry &first, const solve_geometry &second,
-                          const solve_geometry &line, dimension_value_access &access);
 
 // Measures: positive on the recorded side.
 
