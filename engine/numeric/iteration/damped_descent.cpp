@@ -103,14 +103,19 @@ bool settle_dependent_rows(cluster_stepper &stepper) {
 }
 
 void refine_singular_solution(cluster_stepper &stepper) {
-    constexpr int most_steps = 8;
+    constexpr int most_steps = 20;
+    // The rows vanish with the distance that is left. A larger damping would stop there, and with a smaller
+    // one the system is singular.
+    constexpr double damping = 1e-7;
     constexpr double enough = 1e-3;
-    const double good_merit = std::pow(enough * linear_resolution(), 2);
+    // What is drawn this well may be at a dead centre, where the rounding would choose a side.
+    if (stepper.merit() < std::pow(enough * linear_resolution(), 2))
+        return;
+    const double best_merit = std::pow(stepper.linear_tolerance, 2);
     start_values last_place;
-    stepper.merit();
-    for (int steps = 0; steps < most_steps && stepper.last_merit > good_merit; ++steps) {
+    for (int steps = 0; steps < most_steps && stepper.last_merit > best_merit; ++steps) {
         stepper.linearise();
-        if (!stepper.find_damped_step(least_damping))
+        if (!stepper.find_damped_step(damping))
             return;
         last_place.save(stepper.cluster);
         const step_outcome outcome = stepper.take_step({.holds_radii = false}, [&](double merit) {

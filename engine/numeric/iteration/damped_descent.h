@@ -13,9 +13,9 @@ class cluster_stepper;
 /// far along it.
 bool descend_to_solution(cluster_stepper &stepper);
 
-/// Takes a solution that only just holds within the resolutions well inside them. At a singular place
-/// Newton's method stops there, and then the errors of two rows may add up to a miss in a constraint that
-/// they imply.
+/// Takes a solution that only just holds within the resolutions as far inside them as the rounding allows. At
+/// a singular place Newton's method stops there, and the members are off by the root of what is left: too far
+/// for a constraint that they imply.
 void refine_singular_solution(cluster_stepper &stepper);
 
 /// Solves rows that depend on each other where they hold, and nearly so around there. True when they hold to
