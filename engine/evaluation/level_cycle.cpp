@@ -104,7 +104,7 @@ bool level_cycle::place_pending() {
 /// sketch is loose, an iteration keeps it near instead. With few nodes left that is quick, and worth it also
 /// for one that would only fail after a larger change.
 bool level_cycle::iterate_instead(const level_entry &next) {
-    constexpr int few_nodes = 60;
+    constexpr int few_nodes = 120;
     if (next.is_loosely_held)
         return make_loose_cluster(graph_, *next.geometry, not_loose_);
     const int left = graph_.level_1_list.count() + graph_.unresolved_list.count();

@@ -33,6 +33,21 @@ bool is_held_loosely(const g_node &geometry, double measure) {
                : measure < least_firm_hold;
 }
 
+/// The end of a rounding is never farther from the other one than that is wide. In a large drawing a slight
+/// change may part what the two are tied to by more.
+bool hangs_on_small_circle(g_node &geometry) {
+    constexpr double least_share_of_drawing = 0.1;
+    constexpr double crosses = 1.0;
+    const double least_width = least_share_of_drawing * current_mode_record().box.largest_side();
+    const auto joins_small_circle = [least_width](const link_end *end) {
+        const g_node &own = *end->owner_node(), &far = *end->far_node();
+        const g_node &circle = own.is_point() ? far : own;
+        return end->type() == GRX_COINCIDENT && own.is_point() != far.is_point() && circle.is_circle_kind() &&
+               !own.is_free_circle() && 2.0 * circle.shape->circle_radius() < least_width;
+    };
+    return geometry.measure <= crosses && std::ranges::any_of(involved_links(geometry), joins_small_circle);
+}
+
 precedence compare_min_move(const level_entry &first, const level_entry &second) {
     // However near the cause it is, such a node is no way to move little.
     if (first.is_loosely_held != second.is_loosely_held)
@@ -84,7 +99,8 @@ level_entry::level_entry(g_node &waiting, solve_mode mode)
     waiting.refresh_measure();
     measure = waiting.measure;
     is_loosely_held = is_held_loosely(waiting, measure);
-    may_miss = is_loosely_held || (!waiting.top_owner()->is_dragging() && measure < least_safe_hold);
+    may_miss = is_loosely_held || (!waiting.top_owner()->is_dragging() &&
+                                   (measure < least_safe_hold || hangs_on_small_circle(waiting)));
     sort_value = is_distance ? waiting.drag_distance : waiting.measure;
 
     if (mode != GRX_MINIMUM_MOVE_SOLVE && mode != GRX_WEIGHTED_STANDARD_SOLVE)
