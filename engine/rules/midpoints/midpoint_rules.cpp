@@ -91,11 +91,15 @@ bool rule_midpoint_on_line(graph_contents &graph) {
 }
 
 bool rule_midpoint_hub_recheck(graph_contents &graph) {
-    std::vector<midpoint_hub_node *> hubs = enabled_midpoints(graph);
-    std::erase_if(hubs, [](const midpoint_hub_node *hub) { return hub->keeps_hub(); });
-    for (const midpoint_hub_node *hub : hubs)
-        static_cast<midpoint_d_node *>(hub->owner_d_node())->convert_to_symmetric();
-    return !hubs.empty();
+    std::vector<midpoint_d_node *> midpoints;
+    for (const midpoint_hub_node *hub : enabled_midpoints(graph))
+        // Two points halfway between two lines lie on one axis, and mostly say how it runs.
+        if (auto *midpoint = static_cast<midpoint_d_node *>(hub->owner_d_node());
+            !hub->keeps_hub() || midpoint->repeats_symmetry())
+            midpoints.push_back(midpoint);
+    for (midpoint_d_node *midpoint : midpoints)
+        midpoint->convert_to_symmetric();
+    return !midpoints.empty();
 }
 
 } // namespace sketch_solver
