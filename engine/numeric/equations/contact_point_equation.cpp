@@ -128,7 +128,11 @@ void contact_point_equation::add_second_derivatives(sparse_matrix &hessian, dens
 
 bool contact_point_equation::is_satisfied(const dense_vector &residuals, double /*linear_tolerance*/,
                                           double angular_tolerance) const {
-    return rows_within(residuals, angular_tolerance);
+    const solve_geometry &point = *triangle.point->shape;
+    double tolerance = direction_row_tolerance(*circle.shape, point, angular_tolerance);
+    if (!is_line(touched))
+        tolerance = direction_row_tolerance(*touched.shape, point, tolerance);
+    return rows_within(residuals, tolerance);
 }
 
 void contact_equation::mark_over_defined() {

@@ -2,9 +2,14 @@
 
 #include "engine/base/angles.h"
 #include "engine/base/evaluation_mode.h"
+#include "engine/base/resolution_context.h"
 #include "engine/nodes/shapes/solve_geometry.h"
 #include "engine/numeric/equations/derivative_transfer.h"
 #include "engine/numeric/equations/unit_direction_derivatives.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
 
 namespace sketch_solver {
 
@@ -124,5 +129,14 @@ double line_angle(const solve_geometry &from, const solve_geometry &to) {
 }
 
 double angular_row_factor() { return current_mode_record().angular_row_factor; }
+
+double direction_row_tolerance(const solve_geometry &from, const solve_geometry &to,
+                               double angular_tolerance) {
+    constexpr double rounding = 8.0 * std::numeric_limits<double>::epsilon();
+    const vector2 start = from.position(), end = to.position();
+    const double largest = std::max({std::abs(start.x), std::abs(start.y), std::abs(end.x), std::abs(end.y)});
+    const double length = std::max((end - start).length(), linear_resolution());
+    return std::max(angular_tolerance, angular_row_factor() * rounding * largest / length);
+}
 
 } // namespace sketch_solver

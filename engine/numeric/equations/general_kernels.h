@@ -57,4 +57,9 @@ double line_angle(const solve_geometry &from, const solve_geometry &to);
 /// What an angle is multiplied by to stand in a row, so that all residuals are lengths.
 double angular_row_factor();
 
+/// The tolerance of a row that compares the direction from one position to another. Where the two are close
+/// together and far from the origin, it is known no better than their coordinates are rounded.
+double direction_row_tolerance(const solve_geometry &from, const solve_geometry &to,
+                               double angular_tolerance);
+
 } // namespace sketch_solver

@@ -173,8 +173,13 @@ void symmetry_spoke_equation::add_second_derivatives(sparse_matrix &hessian, den
 
 bool symmetry_equation::is_satisfied(const dense_vector &residuals, double linear_tolerance,
                                      double angular_tolerance) const {
+    const g_node &first = *hub.end_1_geometry(), &second = *hub.end_2_geometry();
+    const double direction_tolerance =
+        first.is_point() || first.is_circle_kind()
+            ? direction_row_tolerance(*first.shape, *second.shape, angular_tolerance)
+            : angular_tolerance;
     for (int row = 0; row < row_count; ++row) {
-        const double tolerance = symmetry_row_is_angular(row) ? angular_tolerance : linear_tolerance;
+        const double tolerance = symmetry_row_is_angular(row) ? direction_tolerance : linear_tolerance;
         if (!(std::abs(residuals[first_row + row]) <= tolerance))
             return false;
     }

@@ -96,6 +96,36 @@ TEST(a_singular_solution, has_exact_contact_points_where_the_tangencies_are_impl
               "");
 }
 
+// A line through a fixed point of a fixed circle touches it there. Near that double root all holds within the
+// resolution, and only the exact direction brings what hangs on it onto the point as well.
+TEST(a_singular_solution, has_the_exact_direction_of_a_tangent) {
+    EXPECT_EQ(failure_of(R"(
+        line l6 3.00584 -3.99589 -0.79855 -0.60196
+        line l4 2.00125 1.48052 0.80122 0.59867
+        line l3 3.99086 2.99202 0.60152 -0.80084
+        point p11 -4.00187 -3.00767
+        point p1 0 0 fixed
+        circle c0 0 0 5 fixed
+        point p2 4 3 fixed
+        point p5 2.98369 -3.98203
+        line l7 1.51879 -2.01569 0.60053 -0.7983
+        coincident l4 p1
+        perpendicular l7 l6
+        coincident p11 c0
+        equal_distance p1 p11 l3 p5
+        coincident c0 p5
+        coincident p2 l4
+        coincident l3 p2
+        perpendicular l4 l7
+        tangent l6 c0
+        coincident p5 l6
+        tangent c0 l3
+        evaluate
+        expect-solved
+    )"),
+              "");
+}
+
 // With their sides parallel, equal legs make the third sides equal. That holds only where the legs point the
 // same way, so it must not be left to the others to bring about.
 TEST(a_singular_solution, holds_what_was_dropped_as_implied) {
