@@ -614,10 +614,11 @@ private:
         ++judged_drags;
         QEBQZMathTransformation motion(QEBQZMathVector(shift.x, shift.y));
         const QEB2DSolvingMode mode = QEB2DSolvingMode(dice_.below(3));
+        SCOPED_TRACE("geometry " + std::to_string(chosen) + " is dragged in mode " +
+                     std::to_string(static_cast<int>(mode)) + " by " + std::to_string(shift.x) + ' ' +
+                     std::to_string(shift.y));
         EXPECT_EQ(dragging.Transform(motion, mode, resizes ? &target.radius : nullptr), S_OK);
-        EXPECT_LT(test::displacement(target, figure_of(element)), tolerance)
-            << "geometry " << chosen << " was dragged in mode " << static_cast<int>(mode) << " by " << shift.x
-            << ' ' << shift.y;
+        EXPECT_LT(test::displacement(target, figure_of(element)), tolerance);
         dragging.ResetGroup();
     }
 
