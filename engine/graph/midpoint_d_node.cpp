@@ -2,6 +2,7 @@
 
 #include "engine/graph/graph_contents.h"
 #include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/nodes/auxiliary/shape_follower.h"
 #include "engine/nodes/g_node/group_links.h"
 #include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
@@ -24,9 +25,8 @@ link_end *find_perpendicular_through(const g_node &middle, const g_node &chord) 
     return nullptr;
 }
 
-/// A new line through the middle, across the way from one end to the other.
-g_node &make_bisector(const g_node &first, const g_node &second, const g_node &middle,
-                      graph_contents &graph) {
+/// Through the middle, across the way from one end to the other.
+solve_line bisector_of(const g_node &first, const g_node &second, const g_node &middle) {
     const vector2 place = middle.shape->position();
     const auto foot_on = [place](const g_node &end) {
         return closest_point(place, *end.shape).value_or(place);
@@ -36,9 +36,29 @@ g_node &make_bisector(const g_node &first, const g_node &second, const g_node &m
     const vector2 heading = first.is_line() && between.length() < linear_resolution()
                                 ? bisector_axis(*first.shape, *second.shape, false).direction
                                 : unit_vector(between).perpendicular();
+    return {place, heading};
+}
 
-    g_node &line = *new g_node(std::make_unique<solve_line>(place, heading), graph.unknown_list);
+/// Lets a bisector start each solve where the ends are. A drag has it made while they are displaced.
+class bisector_follower final : public shape_follower {
+public:
+    bisector_follower(const g_node &first, const g_node &second, const g_node &middle)
+        : first_(first), second_(second), middle_(middle) {}
+
+    void apply(solve_geometry &shape) override {
+        shape.take_values_from(bisector_of(first_, second_, middle_));
+    }
+
+private:
+    const g_node &first_, &second_, &middle_;
+};
+
+g_node &make_bisector(const g_node &first, const g_node &second, const g_node &middle,
+                      graph_contents &graph) {
+    g_node &line =
+        *new g_node(std::make_unique<solve_line>(bisector_of(first, second, middle)), graph.unknown_list);
     line.reset_solution();
+    line.shape_hook = std::make_unique<bisector_follower>(first, second, middle);
     line.rigid_label = graph.new_rigid_label();
     line.direction_label = graph.new_class_label();
     return line;
