@@ -205,7 +205,7 @@ bool cluster_stepper::find_translation_step() {
             response.append(row, axis, change);
         }
     }
-    dense_vector shift(cluster.work_size());
+    dense_vector shift(static_cast<int>(axes.size()));
     if (!solver.solve_linear_system(response, residuals, shift, damping))
         return false;
     step.zero();
