@@ -273,10 +273,18 @@ void drag_about(sketch &drawing, const std::string &name, dice &random, int drag
     }
 }
 
-/// Drags each sketch file as its statements leave it, after `prepare(drawing, random)`.
+/// Every so many-th sketch file is one test, so that the tests can run side by side.
+constexpr int parts_of_sketch_files = 8;
+class drags_of_sketch_files : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(part, drags_of_sketch_files, testing::Range(0, parts_of_sketch_files));
+
+/// Drags each sketch file of the part as its statements leave it, after `prepare(drawing, random)`.
 template <class Prepare>
-void drag_all_sketch_files(bool cached, Prepare prepare) {
-    for (const std::filesystem::path &file : sketch_files()) {
+void drag_sketch_files(int part, bool cached, Prepare prepare) {
+    const std::vector<std::filesystem::path> files = sketch_files();
+    for (std::size_t index = static_cast<std::size_t>(part); index < files.size();
+         index += parts_of_sketch_files) {
+        const std::filesystem::path &file = files[index];
         std::istringstream text = read_sketch(file, cached);
         sketch_runner runner(text);
         const std::string name = file.lexically_relative("tests/sketches").generic_string();
@@ -296,13 +304,13 @@ void erase_a_dimension(sketch &drawing, dice &random) {
         drawing.erase(random.pick(drawing.dimensions()));
 }
 
-TEST(random_drags, of_every_sketch_file) {
-    drag_all_sketch_files(true, [](sketch &, dice &) {});
+TEST_P(drags_of_sketch_files, as_they_are) {
+    drag_sketch_files(GetParam(), true, [](sketch &, dice &) {});
 }
 
 // Most files are well defined and cannot move at all.
-TEST(random_drags, of_every_sketch_file_less_one_dimension_and_without_the_cache) {
-    drag_all_sketch_files(false, erase_a_dimension);
+TEST_P(drags_of_sketch_files, less_one_dimension_and_without_the_cache) {
+    drag_sketch_files(GetParam(), false, erase_a_dimension);
 }
 
 TEST(random_drags, of_frameworks_with_few_freedoms) {
