@@ -5,6 +5,9 @@
 #include "engine/graph/variables/equal_parameter_d_node.h"
 #include "engine/graph/variables/parameter_classes.h"
 #include "engine/graph/variables/v_node.h"
+#include "engine/nodes/g_node/g_node.h"
+
+#include <algorithm>
 
 namespace sketch_solver {
 namespace {
@@ -33,6 +36,28 @@ void reserve_networks_of(visited_set<g_node> &bounded) {
     }
 }
 
+bool has_two_held_places(const std::vector<p_node *> &equal) {
+    const auto first = std::ranges::find_if(equal, &p_node::is_fixed);
+    return std::any_of(first, equal.end(), [first](const p_node *other) {
+        return other->is_fixed() &&
+               !other->curve.shape->same_point_at((*first)->parameter(), other->parameter());
+    });
+}
+
+/// Parameters that are held at different places cannot be equal. All that would have to meet there stays
+/// where it is.
+void refuse_held_parameters(const graph_contents &graph) {
+    for (const std::vector<p_node *> &equal : classes_of_equal_parameters(graph).members()) {
+        if (!has_two_held_places(equal))
+            continue;
+        for (const p_node *parameter : equal) {
+            parameter->dimension.set_state(NOT_RESOLVABLE);
+            set_solve_state(parameter->curve, NOT_RESOLVABLE);
+            set_solve_state(parameter->other_geometry(), NOT_RESOLVABLE);
+        }
+    }
+}
+
 template <class Action>
 void for_each_equation(graph_contents &graph, Action action) {
     for (const node_list *list : {&graph.application_e_list, &graph.internal_e_list})
@@ -53,6 +78,7 @@ void set_up_parameters(graph_contents &graph) {
         if (equality.first_end->is_enabled())
             equality.prepare_links();
     });
+    refuse_held_parameters(graph);
     for_each_equation(graph, [](e_node &equation) { equation.reserve_parameters(); });
 }
 
