@@ -12,10 +12,11 @@
 #include "engine/placement/geometry/geometry_tests.h"
 
 #include <algorithm>
+#include <map>
 #include <unordered_set>
 
-// Cuts are made at points, lines, circles and ellipses. Pieces that hang on a free-form curve, or on a family
-// of parallel lines as a whole, are left to the clusters, which find the same solutions.
+// Cuts are made at points, lines, circles and ellipses. Pieces that hang on a free-form curve are left to the
+// clusters, which find the same solutions.
 
 namespace sketch_solver {
 namespace {
@@ -24,6 +25,19 @@ namespace {
 bool has_doubled_link(const g_node &geometry) {
     const link_list &links = geometry.links;
     return links.active() == 2 && links.first()->far_node() == links.first()->next_end()->far_node();
+}
+
+cut_size safe_cuts(const unresolved_network &network) {
+    // Across a cut at two vertices one side dictates their distance. A side that is loose might dictate one
+    // that the other cannot take, where together they would find a solution.
+    if (network.inner_freedoms > 0)
+        return cut_size::one_vertex;
+    // All is turned to fit the piece that stays. Unless that is held, a slight turn of it throws the far end
+    // of a long figure aside, which one cluster would leave where it is drawn.
+    constexpr int most_floating_vertices = 200;
+    return network.held_count < 2 && network.vertices.count() > most_floating_vertices
+               ? cut_size::one_vertex
+               : cut_size::up_to_two_vertices;
 }
 
 /// Makes every cut that a network offers, places the nodes at the cuts that can be placed then, and mends the
@@ -39,9 +53,11 @@ public:
         if (std::ranges::any_of(
                 parts_, [](const part &side) { return side.has_connection && !side.is_more_than_a_pair; }))
             return false;
-        // A small cluster costs less than the pieces of it do when they have to be brought together.
+        // A small cluster costs less than the pieces of it do when they have to be brought together. So does
+        // a large one whose pieces all hang on the same lines.
         constexpr int few_vertices = 100;
-        if (network_.vertices.count() < few_vertices && !is_each_part_constructible())
+        if ((network_.vertices.count() < few_vertices || network_.joined_lines != NO_INDEX) &&
+            !is_each_part_constructible())
             return false;
         for (int index = 0; index < parts_.count(); ++index)
             cut_or_merge(index);
@@ -73,19 +89,6 @@ private:
         owner_group_node *owner = nullptr;
     };
 
-    cut_size safe_cuts() const {
-        // Across a cut at two vertices one side dictates their distance. A side that is loose might dictate
-        // one that the other cannot take, where together they would find a solution.
-        if (network_.inner_freedoms > 0)
-            return cut_size::one_vertex;
-        // All is turned to fit the piece that stays. Unless that is held, a slight turn of it throws the far
-        // end of a long figure aside, which one cluster would leave where it is drawn.
-        constexpr int most_floating_vertices = 200;
-        return network_.held_count < 2 && network_.vertices.count() > most_floating_vertices
-                   ? cut_size::one_vertex
-                   : cut_size::up_to_two_vertices;
-    }
-
     /// Two further vertices stand for the ground. As both touch all that is grounded, no cut without them
     /// has any of it inside. They come first, and so lie in the piece that stays.
     void find_parts() {
@@ -101,7 +104,8 @@ private:
         for (const auto &[first, second] : network_.edges)
             edges.push_back({first + ground_count_, second + ground_count_});
 
-        const piece_tree tree = find_pieces(network_.vertices.count() + ground_count_, edges, safe_cuts());
+        const piece_tree tree =
+            find_pieces(network_.vertices.count() + ground_count_, edges, safe_cuts(network_));
         for (const graph_piece &piece : tree.pieces)
             parts_.push_back({piece, {}});
         for (part &side : parts_) {
@@ -182,7 +186,9 @@ private:
         };
         // A held line may have thousands of links, so only those into the network are asked.
         const auto has_bounded_value = [this](int vertex) { return vertex_at(vertex).has_bounded_value; };
-        if (!is_fit(cut[0]))
+        // Where parallel lines are joined, all other cuts have been tried.
+        const int lines = network_.joined_lines;
+        if (!is_fit(cut[0]) || (lines != NO_INDEX && std::ranges::count(cut, lines + ground_count_) == 0))
             return false;
         if (cut[1] == NO_INDEX)
             return !keeps_direction_ || body(cut[0]).is_point() || body(cut[0]).is_circle_kind();
@@ -316,6 +322,29 @@ bool has_line(const node_list &list) {
     return false;
 }
 
+/// Of which the network has more than one line.
+std::vector<int> shared_line_directions(const unresolved_network &network) {
+    std::map<int, int> lines;
+    for (const unresolved_network::vertex &member : network.vertices)
+        if (member.body->is_line() && member.body->direction_label != 0)
+            ++lines[member.body->direction_label];
+    std::vector<int> directions;
+    for (const auto &[direction, count] : lines)
+        if (count > 1)
+            directions.push_back(direction);
+    return directions;
+}
+
+/// Cuts off pieces that hang on a point and on several parallel lines.
+bool split_along_lines(node_graph &graph, const unresolved_network &network) {
+    if (network.inner_freedoms < 0 || safe_cuts(network) == cut_size::one_vertex)
+        return false;
+    return std::ranges::any_of(shared_line_directions(network), [&](int direction) {
+        return network_splitter(graph, network.with_joined_lines(direction), piece_motion::keeping_directions)
+            .run();
+    });
+}
+
 std::vector<unresolved_network> find_networks(const node_graph &graph, piece_motion motion) {
     std::vector<unresolved_network> networks;
     visited_set<g_node> seen;
@@ -349,6 +378,10 @@ bool take_networks_apart(node_graph &graph) {
         };
     };
 
+    const auto split_along = [&](const unresolved_network &network) {
+        return split_along_lines(graph, network);
+    };
+
     // A pass that does not act leaves the graph as it was.
     const std::vector<unresolved_network> whole = find_networks(graph, piece_motion::rigid);
     const bool is_tied_by_angles = std::ranges::any_of(whole, &unresolved_network::has_angular_connections);
@@ -359,7 +392,8 @@ bool take_networks_apart(node_graph &graph) {
     return for_each_of(parted, scale) || for_each_of(whole, stretch) ||
            for_each_of(whole, split_for(piece_motion::rigid)) ||
            (has_line(graph.unresolved_list) &&
-            for_each_of(parted, split_for(piece_motion::keeping_directions)));
+            (for_each_of(parted, split_for(piece_motion::keeping_directions)) ||
+             for_each_of(parted, split_along)));
 }
 
 } // namespace sketch_solver

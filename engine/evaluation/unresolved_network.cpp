@@ -67,6 +67,39 @@ unresolved_network::unresolved_network(g_node &start, piece_motion motion, visit
     inner_freedoms -= held_count == 0 ? plane_motions : held_count == 1 ? 1 : 0;
 }
 
+unresolved_network unresolved_network::with_joined_lines(int direction_label) const {
+    unresolved_network joined = *this;
+    const auto is_joined = [&](int index) {
+        return vertices[index].body->is_line() && vertices[index].body->direction_label == direction_label;
+    };
+    for (int index = 0; index < vertices.count(); ++index) {
+        if (!is_joined(index))
+            continue;
+        if (joined.joined_lines == NO_INDEX)
+            joined.joined_lines = index;
+        vertex &all = joined.vertices[joined.joined_lines];
+        const vertex &line = vertices[index];
+        all.is_grounded |= line.is_grounded;
+        all.can_be_imaged &= line.can_be_imaged;
+        all.has_bounded_value |= line.has_bounded_value;
+        if (line.body->is_held())
+            all.body = line.body;
+    }
+
+    joined.edges.clear();
+    joined.connections.clear();
+    for (int index = 0; index < edges.count(); ++index) {
+        graph_edge ends = edges[index];
+        for (int &end : ends)
+            end = is_joined(end) ? joined.joined_lines : end;
+        if (ends[0] != ends[1]) {
+            joined.edges.push_back(ends);
+            joined.connections.push_back(connections[index]);
+        }
+    }
+    return joined;
+}
+
 int unresolved_network::index_of(g_node &body) {
     if (body.number == 0) {
         vertices.push_back({&body, body.is_held(),

@@ -30,6 +30,10 @@ struct unresolved_network {
     /// Adds its free nodes to `seen`. Uses the nodes' numbers, which must be 0, and clears them again.
     unresolved_network(g_node &start, piece_motion motion, visited_set<g_node> &seen);
 
+    /// The same with one vertex for all free-standing lines of one direction, along which a piece that hangs
+    /// on several of them can still slide. Connections among these lines are left out.
+    unresolved_network with_joined_lines(int direction_label) const;
+
     /// By count, in how many ways its geometries can move against each other; negative when it has too many
     /// connections.
     int inner_freedoms = 0;
@@ -38,6 +42,8 @@ struct unresolved_network {
     index_table<vertex> vertices;
     index_table<graph_edge> edges; ///< from the first end of the connection to the second
     index_table<d_node *> connections;
+    /// The vertex that stands for several lines; its body is one of them, a held one if there is any.
+    int joined_lines = NO_INDEX;
     /// Some of the connections relate directions, so that it is smaller for motions that keep these.
     bool has_angular_connections = false;
 

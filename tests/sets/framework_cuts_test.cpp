@@ -21,7 +21,8 @@ TEST(random_frameworks, take_the_same_places_with_and_without_cuts) {
         framework made({.seed = seed,
                         .points = 6 + static_cast<int>(seed % 15),
                         .with_curves = seed % 3 == 0,
-                        .anchored = true});
+                        .anchored = true,
+                        .rails = seed % 3 == 1 ? 3 : 0});
         sketch cut, whole;
         made.draw(cut, 0.003);
         made.draw(whole, 0.003);

@@ -132,6 +132,8 @@ bool framework::generate() {
     basis.clear();
 
     add_points();
+    if (recipe.rails > 0)
+        add_rails();
     if (recipe.with_curves) {
         for (int number = 0; number < recipe.points / 3; ++number)
             add_line(number);
@@ -165,9 +167,19 @@ int framework::add_figure(const figure &shape) {
 void framework::add_points() {
     for (int i = 0; i < recipe.points; ++i)
         add_figure({GRX_POINT, any_place()});
-    // With curves the second anchor is the first line, which passes through neither.
+    // With lines the second anchor is the first of them, which passes through neither.
     is_fixed[recipe.points - 1] = recipe.anchored;
-    is_fixed[recipe.points - 2] = recipe.anchored && !recipe.with_curves;
+    is_fixed[recipe.points - 2] = recipe.anchored && !recipe.with_curves && recipe.rails == 0;
+}
+
+void framework::add_rails() {
+    const vector2 direction = any_direction();
+    for (int number = 0; number < recipe.rails; ++number) {
+        const int rail = add_figure({GRX_LINE, any_place(), direction});
+        is_fixed[rail] = recipe.anchored && number == 0;
+        if (number > 0)
+            ties.push_back({GRX_PARALLEL, {rail - 1, rail}});
+    }
 }
 
 /// Passes through a point of its own, and now and then through a second, or along or across the line before
@@ -346,9 +358,18 @@ int framework::least_tied_figure() {
     return least;
 }
 
+bool framework::share_a_piece(int first, int second) const {
+    constexpr int points_per_piece = 6;
+    const auto [low, high] = std::minmax(first, second);
+    return recipe.rails == 0 || high >= recipe.points ||
+           high <= (low / points_per_piece + 1) * points_per_piece;
+}
+
 void framework::offer_dimension(double least_news) {
     int first = least_tied_figure();
     int second = least_tied_figure();
+    if (!share_a_piece(first, second))
+        return;
     if (solution[first].kind == GRX_LINE || solution[second].kind == GRX_POINT)
         std::swap(first, second);
 

@@ -21,6 +21,8 @@ struct framework_recipe {
     vector2 corner{};
     /// So many further figures are mirror images, axes, midpoints, or of equal radius or distance.
     int relations = 0;
+    /// So many parallel lines, between which small pieces hang, each with one point of the piece before it.
+    int rails = 0;
     /// The chance of any figure to be fixed. Above zero, what ruler and compass can solve is welcome too.
     double fixed_share = 0.0;
 };
@@ -61,6 +63,7 @@ private:
     bool generate();
     int add_figure(const figure &shape);
     void add_points();
+    void add_rails();
     void add_line(int number);
     void add_circle(int number);
     void add_related_figure();
@@ -74,6 +77,7 @@ private:
     int freedoms_left() const;
 
     int least_tied_figure();
+    bool share_a_piece(int first, int second) const;
     void offer_dimension(double least_news);
     bool offer(const tie &candidate, double least_news);
     std::vector<gradient> gradients(const tie &measured) const;
