@@ -38,52 +38,72 @@ void add_marked_neighbours(const g_node &geometry, visited_set<g_node> &moving) 
     }
 }
 
+/// The geometry that the drag moves with all that goes along, and the connections on it.
+class moving_part {
+public:
+    explicit moving_part(const node_list &planned) : planned_(planned) {
+        for (g_node *geometry : planned.members<g_node>())
+            if (is_moved(*geometry))
+                geometry_.insert(geometry);
+        spread();
+        add_owner_groups();
+        spread();
+    }
+
+    const visit_mark &geometry() const { return geometry_.mark(); }
+    const visit_mark &connections() const { return connections_.mark(); }
+
+private:
+    void spread() {
+        for (; next_ < geometry_.size(); ++next_) {
+            add_connections(*geometry_[next_], connections_);
+            add_marked_neighbours(*geometry_[next_], geometry_);
+            add_companions(*geometry_[next_]);
+        }
+    }
+
+    void add_companions(g_node &geometry) {
+        geometry_.insert(geometry.offset_parent());
+        for (g_node *offset : geometry.offsets)
+            geometry_.insert(offset);
+        // A group tells its members that they are solved, even when it has nothing to do.
+        if (geometry.group)
+            geometry_.insert(geometry.group);
+        if (const node_list *members = geometry.member_list())
+            for (g_node *member : members->members<g_node>())
+                geometry_.insert(member);
+        // An anchor that was not solved has no part in the plan, and goes along all the same.
+        if (const set_node *set = as_set(&geometry))
+            for (g_node *anchor : set->joined())
+                geometry_.insert(anchor);
+    }
+
+    /// Every stage makes the images that it restarts idle, and only their owner group makes them busy again.
+    /// That moves along what hangs on their sources, unless it is known to be solved later.
+    void add_owner_groups() {
+        const auto is_moving = [this](const g_node *image) { return geometry_.contains(image); };
+        for (g_node *geometry : planned_.members<g_node>()) {
+            if (!geometry->is_owner_group() ||
+                std::ranges::none_of(static_cast<owner_group_node *>(geometry)->images(), is_moving))
+                continue;
+            geometry_.insert(geometry);
+            for (g_node *image : static_cast<owner_group_node *>(geometry)->images())
+                for (const link_end *end : image->companion_node()->links.all())
+                    if (end->partner_end() && end->far_node()->owner() == &planned_)
+                        geometry_.insert(end->far_node());
+        }
+    }
+
+    const node_list &planned_;
+    visited_set<g_node> geometry_;
+    visited_set<connector> connections_;
+    int next_ = 0; ///< the first that has not been spread from
+};
+
 } // namespace
 
 drag_focus::drag_focus(const node_graph &partition) {
-    visited_set<g_node> moving;
-    for (g_node *geometry : partition.resolved_list.members<g_node>())
-        if (is_moved(*geometry))
-            moving.insert(geometry);
-
-    visited_set<connector> connections;
-    int next = 0;
-    const auto spread = [&] {
-        for (; next < moving.size(); ++next) {
-            add_connections(*moving[next], connections);
-            add_marked_neighbours(*moving[next], moving);
-            moving.insert(moving[next]->offset_parent());
-            for (g_node *offset : moving[next]->offsets)
-                moving.insert(offset);
-            // A group tells its members that they are solved, even when it has nothing to do.
-            if (g_node *group = moving[next]->group)
-                moving.insert(group);
-            if (const node_list *members = moving[next]->member_list())
-                for (g_node *member : members->members<g_node>())
-                    moving.insert(member);
-            // An anchor that was not solved has no part in the plan, and goes along all the same.
-            if (const set_node *set = as_set(moving[next]))
-                for (g_node *anchor : set->joined())
-                    moving.insert(anchor);
-        }
-    };
-    spread();
-
-    // Every stage makes the images that it restarts idle, and only their owner group makes them busy again.
-    // That moves along what hangs on their sources, unless it is known to be solved later.
-    const auto is_moving = [&moving](const g_node *image) { return moving.contains(image); };
-    for (g_node *geometry : partition.resolved_list.members<g_node>()) {
-        if (!geometry->is_owner_group() ||
-            std::ranges::none_of(static_cast<owner_group_node *>(geometry)->images(), is_moving))
-            continue;
-        moving.insert(geometry);
-        for (g_node *image : static_cast<owner_group_node *>(geometry)->images())
-            for (const link_end *end : image->companion_node()->links.all())
-                if (end->partner_end() && end->far_node()->owner() == &partition.resolved_list)
-                    moving.insert(end->far_node());
-    }
-    spread();
-
+    const moving_part moving(partition.resolved_list);
     const auto choose = [this](const node_list &list, const visit_mark &in_focus) {
         std::vector<node *> &chosen = members_[&list];
         for (node *member : list.members())
@@ -94,11 +114,11 @@ drag_focus::drag_focus(const node_graph &partition) {
     // The base of an offset that changes may be held, and has no part in the plan.
     for (const node_list *list :
          {&partition.resolved_list, &partition.unresolved_list, &partition.unknown_list})
-        choose(*list, moving.mark());
+        choose(*list, moving.geometry());
     for (const node_list *list :
          {&partition.application_d_list, &partition.internal_d_list, &partition.application_r_list,
           &partition.internal_r_list, &partition.application_e_list, &partition.internal_e_list})
-        choose(*list, connections.mark());
+        choose(*list, moving.connections());
 }
 
 node *const *drag_focus::members_of(const node_list &list) const {
