@@ -167,6 +167,68 @@ private:
     std::vector<double> _major_radii, _minor_radii;
 };
 
+/// Listed geometry, each with a motion and perhaps new radii, sorted by who moves it.
+class listed_moves {
+public:
+    listed_moves(const QEBListValQEBQZGeometryH &geometries, QEBQZMathTransformation *transformations,
+                 const double *major_radii, const double *minor_radii)
+        : _geometries(geometries), _transformations(transformations), _major_radii(major_radii),
+          _minor_radii(minor_radii) {}
+
+    /// False when one of the motions is refused. With `again` the engine moves all.
+    bool sort(const QEBQZModelH &model, bool again) {
+        const directed_ties directed(model);
+        for (int i = 0; i < _geometries.Size(); ++i) {
+            const QEBQZGeometryH &geometry = _geometries[i + 1];
+            if (!is_live(geometry))
+                continue;
+            if (!is_in_range(_transformations[i]))
+                return false;
+            if (!again && is_unconstrained(geometry, directed))
+                _unconstrained.push_back(i);
+            else if (geometry->HasNode() && (again || QEBQZConstraintManager::IsMovable(geometry)) &&
+                     !add_for_engine(i))
+                return false;
+        }
+        return true;
+    }
+
+    void move_unconstrained() const {
+        for (const int i : _unconstrained) {
+            move_directly(_geometries[i + 1], _transformations[i]);
+            resize_directly(_geometries[i + 1], entry(_major_radii, i), entry(_minor_radii, i));
+        }
+    }
+
+    const engine_move &for_engine() const { return _for_engine; }
+    /// Curves that take their motion from a spare support, and only follow the engine from there.
+    const std::vector<QEBQZGeometryH> &reshaped() const { return _reshaped; }
+
+private:
+    static const double *entry(const double *radii, int index) { return radii ? radii + index : nullptr; }
+
+    bool add_for_engine(int i) {
+        const QEBQZGeometryH &geometry = _geometries[i + 1];
+        const bool is_rigid = is_rigid_motion(_transformations[i]);
+        if (!is_rigid && !has_spare_support(geometry))
+            return false;
+        if (!is_rigid)
+            _reshaped.push_back(geometry);
+        _for_engine.add(node_of<g_node>(*geometry.Get()),
+                        is_rigid ? _transformations[i] : QEBQZMathTransformation(), entry(_major_radii, i),
+                        entry(_minor_radii, i));
+        return true;
+    }
+
+    const QEBListValQEBQZGeometryH &_geometries;
+    QEBQZMathTransformation *_transformations;
+    const double *_major_radii;
+    const double *_minor_radii;
+    std::vector<int> _unconstrained;
+    std::vector<QEBQZGeometryH> _reshaped;
+    engine_move _for_engine;
+};
+
 /// Whether the engine and the model disagree about the success of a move.
 bool contradicts(m_and_e_result answer, HRESULT status) {
     const bool solved = answer == GRX_M_AND_E_SOLVED || answer == GRX_M_AND_E_SOLVED_EXACTLY;
@@ -243,56 +305,31 @@ HRESULT QEBQZConstraintManager::Transform(const QEBListValQEBQZGeometryH &geomet
         return S_FALSE;
     if (!transformations)
         return E_INVALIDARG;
-    const auto entry = [](const double *radii, int index) { return radii ? radii + index : nullptr; };
 
     return Run([&, geometries] {
         // Sort the list first, so that a refusal finds nothing moved.
-        const directed_ties directed(_model);
-        std::vector<int> unconstrained;
-        std::vector<QEBQZGeometryH> reshaped;
-        engine_move move;
-        for (int i = 0; i < geometries.Size(); ++i) {
-            const QEBQZGeometryH &geometry = geometries[i + 1];
-            if (!is_live(geometry))
-                continue;
-            if (!is_in_range(transformations[i]))
-                return E_INVALIDARG;
-            if (!again && is_unconstrained(geometry, directed)) {
-                unconstrained.push_back(i);
-            } else if (geometry->HasNode() && (again || IsMovable(geometry))) {
-                const bool is_rigid = is_rigid_motion(transformations[i]);
-                if (!is_rigid && !has_spare_support(geometry))
-                    return E_INVALIDARG;
-                if (!is_rigid)
-                    reshaped.push_back(geometry);
-                move.add(node_of<g_node>(*geometry.Get()),
-                         is_rigid ? transformations[i] : QEBQZMathTransformation(), entry(major_radii, i),
-                         entry(minor_radii, i));
-            }
-        }
-
+        listed_moves moves(geometries, transformations, major_radii, minor_radii);
+        if (!moves.sort(_model, again))
+            return E_INVALIDARG;
         if (!again)
             _engine->reset(false);
-        for (const int i : unconstrained) {
-            move_directly(geometries[i + 1], transformations[i]);
-            resize_directly(geometries[i + 1], entry(major_radii, i), entry(minor_radii, i));
-        }
-        if (move.empty())
+        moves.move_unconstrained();
+        if (moves.for_engine().empty())
             return S_OK;
 
         const result_reading reading = again ? READ_DIAGNOSTICS : CHECK_GEOMETRY;
         bool undone = false;
-        m_and_e_result answer = move.run(*_engine, *engine_mode);
+        m_and_e_result answer = moves.for_engine().run(*_engine, *engine_mode);
         HRESULT status = ReadResults(reading, undone);
         if (answer == GRX_M_AND_E_FAILED && status == S_FALSE && MayRetryRelaxed(*engine_mode)) {
             // What the second attempt leaves stays, whatever it is.
             if (!std::exchange(undone, true))
                 Undo();
-            switch_supports(reshaped, USE_PREVIOUS);
-            answer = move.run(*_engine, GRX_RELAXATION_SOLVE);
+            switch_supports(moves.reshaped(), USE_PREVIOUS);
+            answer = moves.for_engine().run(*_engine, GRX_RELAXATION_SOLVE);
             status = ReadResults(reading, undone);
         }
-        switch_supports(reshaped, DROP_SPARE);
+        switch_supports(moves.reshaped(), DROP_SPARE);
         if (contradicts(answer, status))
             return E_UNEXPECTED;
         return again ? ReportRefused(status) : status;
