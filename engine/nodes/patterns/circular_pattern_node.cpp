@@ -154,6 +154,7 @@ circular_pattern_node::circular_pattern_node(void *application, g_node &defining
 
 void circular_pattern_node::start_from_defining_node() {
     set_divisor(0);
+    is_wound = false;
     ring().centre = defining_node->shape->position(false);
     ring().is_oriented = false;
     pattern_node::start_from_defining_node();

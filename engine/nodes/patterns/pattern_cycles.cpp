@@ -97,15 +97,16 @@ struct pattern_cycle {
     std::vector<station> stations;
     step_count count = 0; ///< the steps all round
 
-    /// Says the same with no more relations than a ring of `period` steps needs.
-    void close(pattern_node &pattern, step_count period, node_list &connections) const {
+    /// Says the same with no more relations than a ring of `period` steps needs. Answers whether that has
+    /// made instances identical.
+    bool close(pattern_node &pattern, step_count period, node_list &connections) const {
         std::map<step_count, g_node *> first_at;
         for (const station &instance : stations)
             first_at.emplace(instance.step % period, instance.node);
         // Where a place of the ring has no instance, the relations that skip it must stay.
         if (period >= count || std::ssize(first_at) < period) {
             stations.front().leaving_spoke->retire(PRUNED);
-            return;
+            return false;
         }
         for (const station &instance : stations)
             instance.leaving_spoke->retire(PRUNED);
@@ -118,6 +119,7 @@ struct pattern_cycle {
         for (const station &instance : stations)
             if (g_node &first = *first_at[instance.step % period]; !instance.node->same_set(first))
                 instance.node->add_identity_link(first, connections);
+        return true;
     }
 };
 
@@ -191,7 +193,7 @@ bool circular_pattern_node::resolve() {
         return true;
     }
     for (const pattern_cycle &cycle : cycles)
-        cycle.close(*this, period, connections);
+        is_wound |= cycle.close(*this, period, connections);
     solve_pattern();
     return true;
 }

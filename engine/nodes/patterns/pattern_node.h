@@ -91,6 +91,8 @@ public:
 
     /// The period: so many steps make a full turn. 0 while it is unknown.
     step_count divisor = 0;
+    /// It has more instances than places, and those that share a place have been made identical.
+    bool is_wound = false;
 
     /// The pattern closes after `steps`, too: the period becomes what divides both.
     void merge_multiplier(step_count steps);

@@ -23,8 +23,11 @@ enum conflict_result : int { NEITHER_GAVE_WAY = 0, FIRST_GAVE_WAY = 1, SECOND_GA
 struct connection_conflict {
     d_node &first;
     d_node &second;
+    /// The lists of a ring that is wound more than once say nothing of the order of its instances.
+    bool goes_by_shape = false;
 
-    /// Retires the one of lower rank as REDUNDANT; of equal ones the second.
+    /// Retires the one of lower rank as REDUNDANT. Of equal ones that is the second, or else the one whose
+    /// first end comes later in the order of shapes.
     conflict_result resolve() const;
 };
 

@@ -3,6 +3,7 @@
 #include "engine/base/solving_context.h"
 #include "engine/graph/p_node.h"
 #include "engine/graph/symmetry_queries.h"
+#include "engine/nodes/patterns/pattern_node.h"
 #include "engine/rules/connections/connection_conflict.h"
 #include "engine/rules/connections/connection_contacts.h"
 #include "engine/rules/connections/connection_pruning.h"
@@ -91,16 +92,16 @@ bool state_one_relation(const link_end &one, const link_end &other) {
                            : same_incidence_place(first.swapped(), second.swapped());
 }
 
-void resolve_alike(std::span<const statement> alike) {
+void resolve_alike(std::span<const statement> alike, bool goes_by_shape) {
     for (auto one = alike.begin(); one != alike.end(); ++one)
         for (auto other = one + 1; other != alike.end() && one->end->is_enabled(); ++other) {
             if (other->end->is_disabled() || !state_one_relation(*one->end, *other->end))
                 continue;
-            connection_conflict{*one->end->dimension(), *other->end->dimension()}.resolve();
+            connection_conflict{*one->end->dimension(), *other->end->dimension(), goes_by_shape}.resolve();
         }
 }
 
-void resolve_duplicate_links(g_node &geometry, std::vector<statement> &statements) {
+void resolve_duplicate_links(g_node &geometry, bool goes_by_shape, std::vector<statement> &statements) {
     statements.clear();
     find_group_link(geometry, link_scope::enabled, std::numeric_limits<int>::max(), [&](link_end &end) {
         const dimension_type_code type = end.type();
@@ -116,7 +117,7 @@ void resolve_duplicate_links(g_node &geometry, std::vector<statement> &statement
     for (auto first = statements.begin(), last = first; first != statements.end(); first = last) {
         while (last != statements.end() && last->subject() == first->subject())
             ++last;
-        resolve_alike({first, last});
+        resolve_alike({first, last}, goes_by_shape);
     }
 }
 
@@ -145,6 +146,13 @@ void follow_parameters(const d_node &loser, const d_node &winner) {
                     parameter->representative().follows = &other->representative();
 }
 
+/// By the shapes of their first ends, and where these are alike by age.
+bool comes_later(const d_node &one, const d_node &other) {
+    const g_node &first = *one.first_end_node(), &second = *other.first_end_node();
+    const int order = first.compare_shapes(second);
+    return order != 0 ? order > 0 : first.sort_key() < second.sort_key();
+}
+
 conflict_result connection_conflict::resolve() const {
     const connection_origin first_rank = connection_origin_rank(first);
     const connection_origin second_rank = connection_origin_rank(second);
@@ -153,7 +161,8 @@ conflict_result connection_conflict::resolve() const {
         (lower_rank == ORIGIN_FIXED_PARAMETER && first_rank == second_rank))
         return NEITHER_GAVE_WAY;
 
-    const bool first_gives_way = first_rank < second_rank;
+    const bool first_gives_way =
+        first_rank != second_rank ? first_rank < second_rank : goes_by_shape && comes_later(first, second);
     d_node &loser = first_gives_way ? first : second;
     if (lower_rank == ORIGIN_PARAMETER_LINK)
         follow_parameters(loser, first_gives_way ? second : first);
@@ -171,9 +180,13 @@ void retire_self_related_connections(graph_contents &graph) {
 
 void prune_symmetric_images(graph_contents &graph) {
     const std::vector<g_node *> geometries = distinct_geometries(graph);
+    const bool has_wound_ring = std::ranges::any_of(geometries, [](g_node *geometry) {
+        const circular_pattern_node *ring = geometry->as_circular_pattern();
+        return ring && ring->is_wound;
+    });
     std::vector<statement> statements;
     for (g_node *geometry : geometries)
-        resolve_duplicate_links(*geometry, statements);
+        resolve_duplicate_links(*geometry, has_wound_ring, statements);
 
     if (current_solving_context().equal_distance_count > 0)
         for (g_node *geometry : geometries)
