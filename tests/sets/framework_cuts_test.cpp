@@ -14,7 +14,7 @@ namespace {
 
 TEST(random_frameworks, take_the_same_places_with_and_without_cuts) {
     const char *asked = std::getenv("LINKAGE_SEEDS");
-    const unsigned seeds = asked ? static_cast<unsigned>(std::atoi(asked)) : 60;
+    const unsigned seeds = asked ? static_cast<unsigned>(std::atoi(asked)) : 300;
     unsigned solved = 0;
     for (unsigned seed = 1; seed <= seeds; ++seed) {
         SCOPED_TRACE(seed);
