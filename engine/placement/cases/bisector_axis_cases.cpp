@@ -15,9 +15,11 @@ solve_line bisector_of(const solve_geometry &first, const solve_geometry &second
 
 double derived_direction_error() {
     constexpr double most = 1e-6;
-    const double extent = current_mode_record().box.largest_side();
-    return extent > linear_resolution()
-               ? std::max(std::min(linear_resolution() / extent, most), angular_resolution())
+    // The places that give a direction may lie much nearer to each other than the drawing is wide.
+    constexpr double least_share = 1.0 / 16.0;
+    const double length = least_share * current_mode_record().box.largest_side();
+    return length > linear_resolution()
+               ? std::max(std::min(linear_resolution() / length, most), angular_resolution())
                : angular_resolution();
 }
 

@@ -188,6 +188,21 @@ TEST(degenerate_figures, lines_drawn_nearly_across_two_mirrors_that_are_one) {
     )");
 }
 
+TEST(degenerate_figures, point_at_a_distance_that_its_line_has_anyway) {
+    expect_to_pass(R"(
+        # A line may run askew by so much when it follows from places a few steps apart. It crosses nothing for that.
+        line  floor 0 0 1 0 fixed
+        line  shelf 0 5 1 8e-8 fixed
+        point P 2 5.001
+        point far_left -7 -7 fixed
+        point far_right 7 7 fixed
+        coincident P shelf
+        distance P floor 5
+        evaluate
+        expect-near P 2 5 0.01
+    )");
+}
+
 // The point keeps one freedom and is halfway between two sides, and between two corners on them.
 TEST(degenerate_figures, halfway_between_parallels_and_between_points_on_them) {
     expect_to_pass(R"(
