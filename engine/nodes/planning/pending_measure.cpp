@@ -109,6 +109,13 @@ bool share_one_value(const d_node &first, const d_node &second) {
            first.value_node() == second.value_node();
 }
 
+/// What has its distance from one centre twice can still turn about that.
+bool hold_about_one_centre(const link_end &first, const link_end &second) {
+    return first.dimension()->freedoms_taken == 1 && second.dimension()->freedoms_taken == 1 &&
+           first.owner_node() == second.owner_node() &&
+           first.far_node()->same_position_label(*second.far_node());
+}
+
 /// What is equally far from two places that lie close together swings far, too.
 double measure_between_places(g_node &geometry) {
     constexpr int most_links = 4;
@@ -121,6 +128,8 @@ double measure_between_places(g_node &geometry) {
     for (int one = 0; one < links.size() && links.size() <= most_links; ++one)
         for (int other = 0; other < one; ++other) {
             const link_end &first = *links.get(one), &second = *links.get(other);
+            if (hold_about_one_centre(first, second))
+                return not_held;
             if (!share_one_value(*first.dimension(), *second.dimension()))
                 continue;
             const double reach = way_to(first).length();
