@@ -59,13 +59,22 @@ private:
     step_classes<int> centres_;
 };
 
+bool states_directions(const pattern_relation &relation) {
+    return relation.moves_directions() && relation.hub->relates_directions();
+}
+
+bool states_positions(const pattern_relation &relation) {
+    return relation.moves_centres() && relation.hub->relates_positions();
+}
+
 /// Relations that serve placement alike stay in the order in which they were stated, so that all orbits of a
 /// ring are opened at the same place.
 std::vector<pattern_relation> relations_in_order_of_staying(const graph_contents &graph) {
     std::vector<std::pair<int, pattern_relation>> scored;
     for (const pattern_relation &relation : enabled_pattern_relations(graph))
-        scored.emplace_back(static_cast<int>(relation_keep_score(*relation.hub->spokes[0]->first_end)),
-                            relation);
+        if (states_directions(relation) || states_positions(relation))
+            scored.emplace_back(static_cast<int>(relation_keep_score(*relation.hub->spokes[0]->first_end)),
+                                relation);
     std::ranges::stable_sort(scored, std::greater(), [](const auto &entry) { return entry.first; });
     std::vector<pattern_relation> relations;
     for (const auto &[score, relation] : scored)
@@ -80,7 +89,7 @@ void drop_implied_angle_parts(std::vector<pattern_relation> relations, const sta
     });
     direction_orbits directions;
     for (const pattern_relation &relation : relations) {
-        if (!relation.moves_directions() || !relation.hub->relates_directions())
+        if (!states_directions(relation))
             continue;
         const int first = labels.direction_of(*relation.first),
                   second = labels.direction_of(*relation.second);
@@ -111,7 +120,7 @@ void drop_implied_position_parts(std::span<const pattern_relation> relations, co
                (pattern.same_step(*cycle, 0) || (first == second && first == labels.centre_of(pattern)));
     };
     for (const pattern_relation &relation : relations)
-        if (relation.moves_centres() && relation.hub->relates_positions() && is_implied(relation))
+        if (states_positions(relation) && is_implied(relation))
             relation.hub->release_by_kind();
 }
 

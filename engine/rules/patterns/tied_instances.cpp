@@ -28,10 +28,13 @@ public:
 
     bool run() {
         std::vector<g_node *> geometries = distinct_geometries(graph_);
+        std::erase_if(geometries, [](g_node *geometry) {
+            return !(geometry->is_point() || geometry->is_line()) || geometry->containing_set() ||
+                   anchors_of(*geometry).empty();
+        });
         std::ranges::stable_sort(geometries, {}, &g_node::sort_key);
         for (g_node *geometry : geometries)
-            if ((geometry->is_point() || geometry->is_line()) && !geometry->containing_set() &&
-                !check_abort())
+            if (!check_abort())
                 look_at(*geometry);
         return has_added_;
     }
