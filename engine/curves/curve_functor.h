@@ -118,9 +118,10 @@ public:
     std::optional<pair_function_value> evaluate(double first, double second) final;
     std::optional<pair_function_value> evaluate(const curve_frame &on_first, const curve_frame &on_second);
 
+    virtual bool needs_tangents() const { return true; }
+
 protected:
     virtual pair_function_value pair_value_at(const curve_frame &first, const curve_frame &second) = 0;
-    virtual bool needs_tangents() const { return true; }
 
 private:
     std::array<const solve_geometry *, 2> curves_;

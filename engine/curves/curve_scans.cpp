@@ -202,7 +202,10 @@ std::vector<parameter_pair> grid_scan(curve_pair_functor &condition) {
     const std::vector<grid_line> rows = grid_lines_of(*condition.curve(FIRST_CURVE));
     const std::vector<grid_line> columns = grid_lines_of(*condition.curve(SECOND_CURVE));
     std::vector<parameter_pair> roots;
-    for (const grid_line &row : rows)
+    for (const grid_line &row : rows) {
+        // A curve that has shrunk to a point has thousands of samples, and nothing to be found at any.
+        if (condition.needs_tangents() && !row.frame.has_tangent())
+            continue;
         for (const grid_line &column : columns) {
             const std::optional<pair_function_value> at = condition.evaluate(row.frame, column.frame);
             if (!at || !(condition.accepts(at->value) || has_root_nearby(*at, row, column)))
@@ -212,6 +215,7 @@ std::vector<parameter_pair> grid_scan(curve_pair_functor &condition) {
             if (root.found())
                 roots.push_back({root.first.value, root.second.value});
         }
+    }
     add_corner_roots(condition, FIRST_CURVE, columns, roots);
     add_corner_roots(condition, SECOND_CURVE, rows, roots);
     return roots;
