@@ -85,7 +85,7 @@ public:
     /// Whether the other geometry has its foot, or touches the curve, at the parameter.
     bool is_met() const { return is_met_at(parameter()); }
     bool is_met_at(double place) const;
-    /// Takes the help point of a parameter that something relates to where that has been solved.
+    /// Takes the help point to where the parameter has been solved, if anything else uses it.
     void catch_up();
     /// WELL_DEF when trial and final solve agree on the parameter, else UNDER_DEF.
     void well_defined_status();
