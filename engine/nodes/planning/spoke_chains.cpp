@@ -263,21 +263,17 @@ bool is_spoke_chain(g_node &start, search_budget &budget) {
 
     int angular = 0;
     int freedoms = 0;
-    bool touches_rim = false;
-    bool radius_is_known = false;
     for (const link_end *end : chain.leaving_links) {
         if (bars_chain(*end, members))
             return false;
         const d_node &connection = *end->dimension();
         freedoms += connection.freedoms_taken;
         angular += connection.is_angular_type();
-        if (!end->treats_node_as_point()) {
-            touches_rim = true;
-            radius_is_known = radius_is_known || radius_fixed_in_chain(*end->owner_node(), budget);
-        }
+        // The chain moves as a body. A circle that could change its size would follow by itself.
+        if (!end->treats_node_as_point() && !radius_fixed_in_chain(*end->owner_node(), budget))
+            return false;
     }
-    return freedoms == chain_freedoms && angular <= (start.is_line() ? 1 : 0) &&
-           (!touches_rim || radius_is_known);
+    return freedoms == chain_freedoms && angular <= (start.is_line() ? 1 : 0);
 }
 
 } // namespace
