@@ -6,6 +6,7 @@
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/rigid_ties.h"
 #include "engine/numeric/cluster/local_cluster.h"
+#include "engine/placement/drivers/pattern_spokes.h"
 #include "engine/placement/drivers/triangle_case.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/sides/side_codes.h"
@@ -144,7 +145,8 @@ private:
     }
 
     local_readiness from_two(const link_end &first, const link_end &second) const {
-        if (is_degenerate(first, second))
+        if (is_degenerate(first, second) || just_reaches_ring(first, second) ||
+            just_reaches_ring(second, first))
             return READINESS_NOT_LOCAL;
         if (!strict_)
             return READINESS_READY;
@@ -170,6 +172,22 @@ private:
         const bool is_middle_at_distance = (is_distance_like(first) && holds_middle(second)) ||
                                            (is_distance_like(second) && holds_middle(first));
         return ready_unless(is_middle_at_distance && !all_held_or_double_tied(dependents));
+    }
+
+    /// Whether the centre of a ring is drawn as far from a point as the distance to it allows on the line on
+    /// which two loose instances hold it. These may be drawn a hair too far away, and have to take part.
+    bool just_reaches_ring(const link_end &spoke, const link_end &distance) const {
+        if (!comes_from_ring(spoke) || !spoke.dimension()->hub_first_geometry()->is_line() ||
+            !is_distance_like(distance) || distance.far_node()->folded_kind() != GRX_POINT)
+            return false;
+        geometry_list dependents;
+        hub_dependents(geometry_, spoke, dependents);
+        dependents.push_back(far_body(distance));
+        constexpr double least_cosine = 1.0 / 16.0;
+        const vector2 way = spoke.owner_node()->shape->position() - distance.far_node()->shape->position();
+        const vector2 along = centre_locus_line(instances_of(*spoke.dimension())).direction();
+        return std::abs(dot(way, along)) < least_cosine * way.length() &&
+               !std::ranges::all_of(dependents, [](const g_node *body) { return body->is_held(); });
     }
 
     /// A symmetry that has given up its positions holds a centre on a line through the other image. While
