@@ -120,8 +120,7 @@ bool node_graph::reconcile_stages() {
     visited_set<g_node> isolated;
     for (const g_node *geometry : in_focus<g_node>(resolved_list))
         if (has_two_solutions(geometry))
-            for (g_node *member :
-                 static_cast<const solved_group_node *>(geometry)->cluster->isolated_members())
+            for (g_node *member : static_cast<const solved_group_node *>(geometry)->isolated_members())
                 isolated.insert(member);
 
     const auto reopen = [this] {

@@ -250,6 +250,8 @@ bool solved_group_node::finish_solution(const finish_options &options) {
         return true;
     }
     mark_under_defined();
+    if (!options.report)
+        has_trial_failed_ = result == iteration_result::failed;
     if (result == iteration_result::failed) {
         // Where loose neighbours have left no trial solution, the members must not look as if they had
         // stayed.
@@ -292,6 +294,10 @@ bool solved_group_node::stages_disagree() const {
                                !any_differs(cluster->referred, slight);
     return any_differs(cluster->members, is_determined ? slight : gross_share * cluster->scale) &&
            !is_moved_as_one();
+}
+
+std::vector<g_node *> solved_group_node::isolated_members() const {
+    return cluster->isolated_members(has_trial_failed_);
 }
 
 /// The members float, and the stages have only left them in different places.

@@ -84,6 +84,8 @@ public:
 
     /// After both stages: whether they have left the members further apart than their freedoms explain.
     bool stages_disagree() const;
+    /// Those of the cluster. From a dead end, where no nudged start finds a solution, the count alone tells.
+    std::vector<g_node *> isolated_members() const;
 
     group_kind group_query() const override { return GROUP_SOLVED_CLUSTER; }
     bool finish_solution(const finish_options &options) override;
@@ -100,6 +102,8 @@ public:
 private:
     bool is_moved_as_one() const;
     g_node *first_geometry_member() const;
+
+    bool has_trial_failed_ = false;
 };
 
 /// The members of a numeric cluster with dependent dimensions. It solves nothing; it marks them in every

@@ -97,8 +97,9 @@ public:
     /// Moves the members until the constraints hold; after a failure their trial moves are dropped.
     iteration_result iterate(iteration_options options);
     /// The members that, from where they stand, can only move with what they are placed from. There are none
-    /// unless as many equations as unknowns are independent there.
-    std::vector<g_node *> isolated_members();
+    /// unless there are as many equations as unknowns, and they are independent, which at a dead end the
+    /// analysis has found elsewhere.
+    std::vector<g_node *> isolated_members(bool is_at_dead_end);
     /// Measures `scale` and `centre`, which `iterate` needs.
     void set_scale();
     /// Brings the geometries that are best suited to anchor a free cluster to the front.

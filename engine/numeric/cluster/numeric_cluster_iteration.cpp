@@ -317,11 +317,11 @@ iteration_result numeric_cluster::iterate(iteration_options options) {
     return result;
 }
 
-std::vector<g_node *> numeric_cluster::isolated_members() {
+std::vector<g_node *> numeric_cluster::isolated_members(bool is_at_dead_end) {
     use_angular_factor();
     std::vector<g_node *> isolated;
     if (cluster_builder(*this).build_stage_equations(false) && rows == unknowns && !is_anchored(*this) &&
-        cluster_stepper(*this).has_independent_rows())
+        (is_at_dead_end || cluster_stepper(*this).has_independent_rows()))
         for (const member_record &record : members)
             if (std::ranges::count(record.fixed, component_fix::inactive) == 0)
                 isolated.push_back(record.node);
