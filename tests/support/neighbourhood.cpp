@@ -97,8 +97,9 @@ bool neighbourhood::can_travel(std::size_t i) const {
 }
 
 bool neighbourhood::can_be_led(std::size_t i, int unknown, double way) const {
-    // Within a root of multiplicity eight, equations that are met to 1e-12 leave an error of 0.1.
-    constexpr double beyond_errors = 0.6, step = 0.1, near = 1.0;
+    // Within a root of multiplicity eight, equations that are met to 1e-12 leave a turn of 0.06, which counts
+    // ten times.
+    constexpr double beyond_errors = 1.0, step = 0.1, near = 1.0;
     // What starts with a leap starts on another branch.
     constexpr double slight_shift = 1e-9, slight_move = 1e-3;
     configuration at = solutions_.front();
