@@ -26,8 +26,9 @@ constexpr bool always = true;
 
 } // namespace
 
-rule_sequence::rule_sequence(graph_contents &graph, node_list &fixed_incidences)
-    : graph_(graph), fixed_incidences_(fixed_incidences), census_(current_solving_context()) {
+rule_sequence::rule_sequence(graph_contents &graph, node_list &fixed_incidences, identity_choices &choices)
+    : graph_(graph), fixed_incidences_(fixed_incidences), choices_(choices),
+      census_(current_solving_context()) {
     if (census_.patterned_count == 0)
         return;
     for (const g_node *geometry : graph.unknown_list.members<g_node>()) {
@@ -101,7 +102,7 @@ bool rule_sequence::reduce_drawn_geometry() {
     attempt_on_patterns(census_.patterned_count > 0, rule_pattern_hubs);
     attempt(census_.tangent_count > 3, rule_tangent_lines_parallel);
 
-    attempt(always, rule_line_angles_and_circles);
+    attempt(always, rule_line_angles_and_circles, choices_);
 
     attempt(census_.symmetric_count > 0, rule_symmetric_circles);
 

@@ -5,6 +5,7 @@
 #include "engine/base/solving_context.h"
 #include "engine/rules/connections/figure_searches.h"
 #include "engine/rules/identity/circles_through_shared_points.h"
+#include "engine/rules/identity/identity_choices.h"
 #include "engine/rules/identity/identity_rules.h"
 #include "engine/rules/identity/line_diamond_evidence.h"
 
@@ -124,22 +125,37 @@ zero_diamond_choice zero_diamond_proposal(const diamond &lines) {
                                                                                     : GRX_ZD_LINES;
 }
 
-zero_diamond_choice ask_zero_diamond(const diamond &lines) {
-    const zero_diamond_choice proposal = zero_diamond_proposal(lines);
+/// GRX_ZD_DEFAULT if the application cannot be asked or leaves it to us.
+zero_diamond_choice ask_zero_diamond(const diamond &lines, zero_diamond_choice proposal) {
     const g_node *x = application_member(representative_diamond_line(*lines.p_x, *lines.q_x));
     const g_node *y = application_member(representative_diamond_line(*lines.p_y, *lines.q_y));
     const g_node *p = application_member(lines.p()), *q = application_member(lines.q());
     if (!x || !y || !p || !q)
-        return proposal;
-    const zero_diamond_choice answer =
-        frustum::resolve_zero_diamond(x->application_geometry(), y->application_geometry(),
-                                      p->application_geometry(), q->application_geometry(), proposal);
-    return answer == GRX_ZD_DEFAULT ? proposal : answer;
+        return GRX_ZD_DEFAULT;
+    return frustum::resolve_zero_diamond(x->application_geometry(), y->application_geometry(),
+                                         p->application_geometry(), q->application_geometry(), proposal);
+}
+
+/// Of the application's geometry at the point, which may be the centre of a circle; 0 if there is none.
+int serial_at(g_node &point) {
+    if (const g_node *member = application_member(point))
+        return member->sort_key();
+    const auto circle = find_group_link(point, link_scope::all, CROWDED_LINK_COUNT, [](const link_end &end) {
+        return end.type() == GRX_CONCENTRIC && !end.far_node()->is_temporary();
+    });
+    return circle && *circle ? (*circle)->far_node()->sort_key() : 0;
+}
+
+std::array<int, 2> serials_of_points(const diamond &lines) {
+    std::array<int, 2> serials{serial_at(lines.p()), serial_at(lines.q())};
+    std::ranges::sort(serials);
+    return serials;
 }
 
 class diamond_resolver {
 public:
-    explicit diamond_resolver(graph_contents &graph) : graph_(graph), evidence_(graph) {}
+    diamond_resolver(graph_contents &graph, identity_choices &choices)
+        : graph_(graph), choices_(choices), evidence_(graph) {}
 
     bool run() {
         const partition_census &census = current_solving_context();
@@ -185,21 +201,45 @@ private:
             return mark_contradiction(lines, contradiction);
         if (!analysis.verdict)
             return;
-        if ((*analysis.verdict == GRX_ZD_DEFAULT ? ask_zero_diamond(lines) : *analysis.verdict) ==
-            GRX_ZD_LINES)
-            unite(lines.x(), lines.y(), {{{lines.p_x, lines.p_y}, {lines.q_x, lines.q_y}}});
+        if (*analysis.verdict == GRX_ZD_DEFAULT)
+            choose(lines);
         else
-            unite(lines.p(), lines.q(), {{{lines.p_x, lines.q_x}, {lines.p_y, lines.q_y}}});
+            unite(lines, *analysis.verdict);
+    }
+
+    void choose(const diamond &lines) {
+        const std::array<int, 2> points = serials_of_points(lines);
+        if (std::ranges::find(choices_.needless, points) != choices_.needless.end())
+            return retire_implied_contact(lines);
+        const zero_diamond_choice proposal = zero_diamond_proposal(lines);
+        const zero_diamond_choice answer = ask_zero_diamond(lines, proposal);
+        const bool is_own_choice = answer == GRX_ZD_DEFAULT;
+        if (unite(lines, is_own_choice ? proposal : answer) && is_own_choice && points[0] != 0)
+            choices_.made.push_back({points, proposal == GRX_ZD_LINES ? std::array{&lines.p(), &lines.q()}
+                                                                      : std::array{&lines.x(), &lines.y()}});
+    }
+
+    /// The line that keeps both contacts may be held by nothing else, so it had better be a firm one.
+    void retire_implied_contact(const diamond &lines) {
+        const bool x_is_firm =
+            lines.x().group_has_fixed_member() || (lines.y().is_temporary() && !lines.x().is_temporary());
+        has_changed_ |= (x_is_firm ? lines.q_y : lines.q_x)->dimension()->retire(PRUNED);
+    }
+
+    bool unite(const diamond &lines, zero_diamond_choice ones) {
+        return ones == GRX_ZD_LINES
+                   ? unite(lines.x(), lines.y(), {{{lines.p_x, lines.p_y}, {lines.q_x, lines.q_y}}})
+                   : unite(lines.p(), lines.q(), {{{lines.p_x, lines.q_x}, {lines.p_y, lines.q_y}}});
     }
 
     /// Of each of the `twins`, which say the same once the two are one, the first goes if it can.
-    void unite(g_node &first, g_node &second, std::array<std::pair<link_end *, link_end *>, 2> twins) {
+    bool unite(g_node &first, g_node &second, std::array<std::pair<link_end *, link_end *>, 2> twins) {
         if ((first.containing_set() && second.containing_set()) || !may_be_tied(first, second))
-            return;
+            return false;
         make_identical(first, second, graph_);
         for (const auto &[one, other] : twins)
             (link_between_fixed_or_in_set(*one) ? other : one)->dimension()->retire(PRUNED);
-        has_changed_ = true;
+        return has_changed_ = true;
     }
 
     static void mark_contradiction(const diamond &lines, evidence_list &contradiction) {
@@ -216,15 +256,16 @@ private:
     }
 
     graph_contents &graph_;
+    identity_choices &choices_;
     diamond_evidence evidence_;
     bool has_changed_ = false;
 };
 
 } // namespace
 
-bool rule_line_angles_and_circles(graph_contents &graph) {
+bool rule_line_angles_and_circles(graph_contents &graph, identity_choices &choices) {
     bring_fixed_geometry_to_front(graph.unknown_list);
-    return diamond_resolver(graph).run();
+    return diamond_resolver(graph, choices).run();
 }
 
 } // namespace sketch_solver
