@@ -119,7 +119,8 @@ bool neighbourhood::can_be_led(std::size_t i, int unknown, double way) const {
 
 bool neighbourhood::stands_still(std::size_t i) const {
     constexpr int most_ways = 6;
-    constexpr double beyond_errors = 1e-5;
+    // What follows only the square of a slight freedom hardly moves, but it does.
+    constexpr double beyond_errors = 1e-7;
     const configuration &solution = solutions_.front();
     dice random(2);
     for (int left = most_ways; left > 0; --left)
