@@ -67,11 +67,6 @@ void curve_handle::set_parameter(double t) {
 
 void curve_handle::set_from_adaptor(const curve_handle &other) { base = place_of(other); }
 
-void curve_handle::set_tag(curve_end_tag end) {
-    if (curve)
-        end_tag = end;
-}
-
 void curve_handle::move_to_place(vector2 place) {
     selected() = place - reference_place();
     state = adaptor_state::moved;

@@ -83,9 +83,6 @@ public:
     bool used = false;
     bool is_fixed() const { return held || used; }
 
-    curve_end_tag tag() const { return is_fixed() ? END_NONE : end_tag; }
-    void set_tag(curve_end_tag end);
-
 private:
     enum class adaptor_state { committed_first, committed_third, moved, reset };
 
@@ -105,7 +102,6 @@ private:
     vector2 second;
     vector2 third;
     adaptor_state state = adaptor_state::reset;
-    curve_end_tag end_tag = END_NONE;
 };
 
 } // namespace sketch_solver

@@ -53,16 +53,6 @@ struct param_result {
     const searched_parameter *on(const solve_geometry &curve) const;
     /// The corner of `curve` that is the solution.
     std::optional<parameter_bound> match(const solve_geometry &curve) const;
-
-    /// The end of the open `curve` against which the search stopped, or on which it found its root.
-    curve_end_tag end_of(const solve_geometry &curve) const;
-    bool at_lower_end(const solve_geometry &curve) const { return end_of(curve) == END_LOWER; }
-    bool at_upper_end(const solve_geometry &curve) const { return end_of(curve) == END_UPPER; }
 };
-
-/// Notes on the help point that lies on `curve` at which end of it the search came to rest.
-inline void set_end_tag(curve_handle &help, const solve_geometry &curve, const param_result &result) {
-    help.set_tag(help.is_fixed() ? END_NONE : result.end_of(curve));
-}
 
 } // namespace sketch_solver

@@ -228,7 +228,6 @@ public:
     bool drag = false;              ///< the drag constraint is among the constraints
     bool has_real_geometry = false; ///< not only values and hubs
     bool has_curves = false;        ///< a constraint ends on an ellipse or a curve
-    bool holds_curve_ends = false;  ///< feet that have stopped at an end of their curve are to stay there
     /// A point lies where two geometries touch, but what implies their tangency may rest on the point. Such a
     /// contact gets its own equation only while these tangencies are trusted.
     bool has_doubtful_contacts = false;

@@ -78,10 +78,9 @@ stage_outcome run_stage(numeric_cluster &cluster, bool hold_lone_curve, const it
     cluster_builder builder(cluster);
     if (builder.build_stage_equations(hold_lone_curve)) {
         outcome.held_lone_curve = builder.held_lone_curve();
-        outcome.result = run_driver(cluster,
-                                    {.allow_partial = wanted.allow_partial,
-                                     .last_stage = !outcome.held_lone_curve && !cluster.holds_curve_ends},
-                                    wanted.shows_freedoms);
+        outcome.result = run_driver(
+            cluster, {.allow_partial = wanted.allow_partial, .last_stage = !outcome.held_lone_curve},
+            wanted.shows_freedoms);
     }
     cluster.clear_equations();
     cluster.release_records();
@@ -142,18 +141,17 @@ bool is_anchored(const numeric_cluster &cluster) {
 /// The attempts of one iteration of a cluster. Each takes up where the last has left off, or starts again.
 class iteration_attempts {
 public:
-    /// `has_feet_at_ends`: feet of the last solution lie at an end of their curve.
-    iteration_attempts(numeric_cluster &iterated, iteration_options options, bool has_feet_at_ends)
+    iteration_attempts(numeric_cluster &iterated, iteration_options options)
         : cluster_(iterated), options_(options), is_lone_curve_(is_offset_family(iterated)),
-          has_feet_at_ends_(has_feet_at_ends), holds_(iterated) {
-        if (options.restore || iterated.drag || !holds_.empty() || is_lone_curve_ || has_feet_at_ends_)
+          holds_(iterated) {
+        if (options.restore || iterated.drag || !holds_.empty() || is_lone_curve_)
             start_.save(iterated);
     }
 
     iteration_result run() {
         const ellipse_move move(is_lone_curve_ ? cluster_.members.front().node->offset_base()->shape.get()
                                                : nullptr);
-        outcome_ = run_stages(is_lone_curve_);
+        outcome_ = run_once(is_lone_curve_);
         if (outcome_.held_lone_curve && !cluster_.drag)
             free_lone_curve(move);
         if (!cluster_.drag && !holds_.empty() && !is_solved()) {
@@ -176,29 +174,18 @@ public:
 private:
     bool is_solved() const { return has_converged(outcome_.result); }
 
-    stage_outcome run_once(bool hold_lone_curve, bool hold_ends) {
+    /// A curve on its own first tries to get by without turning or changing its size.
+    stage_outcome run_once(bool hold_lone_curve) {
         // A drag goes on from its last place, and every call of it counts as a move.
         cluster_.moved = cluster_.drag;
-        cluster_.holds_curve_ends = hold_ends;
         if (options_.pre_move && !cluster_.drag)
             follow_referred_geometry(cluster_);
         return run_stage(cluster_, hold_lone_curve, options_);
     }
 
-    /// A curve on its own first tries to get by without turning or changing its size, and a foot that has
-    /// come to the end of its curve tries to stay there.
-    stage_outcome run_stages(bool hold_lone_curve) {
-        if (has_feet_at_ends_) {
-            if (const stage_outcome at_ends = run_once(hold_lone_curve, true); has_converged(at_ends.result))
-                return at_ends;
-            start_.restore(cluster_);
-        }
-        return run_once(hold_lone_curve, false);
-    }
-
     void start_again(bool hold_lone_curve) {
         start_.restore(cluster_);
-        outcome_ = run_stages(hold_lone_curve);
+        outcome_ = run_once(hold_lone_curve);
     }
 
     void free_lone_curve(const ellipse_move &move) {
@@ -212,7 +199,7 @@ private:
         start_values found;
         found.save(cluster_);
         start_.restore(cluster_);
-        if (const stage_outcome free = run_stages(false);
+        if (const stage_outcome free = run_once(false);
             has_converged(free.result) && move.length() < much_nearer * leap)
             outcome_ = free;
         else
@@ -287,7 +274,6 @@ private:
     numeric_cluster &cluster_;
     const iteration_options options_;
     const bool is_lone_curve_;
-    const bool has_feet_at_ends_;
     drag_holds holds_;
     start_values start_;
     stage_outcome outcome_;
@@ -302,11 +288,7 @@ iteration_result numeric_cluster::iterate(iteration_options options) {
     has_doubtful_contacts = false;
     has_contact_equations = false;
 
-    const bool has_feet_at_ends = !drag && std::ranges::any_of(help_on_curves(), [](const curve_help &foot) {
-        return foot.help->tag() != END_NONE;
-    });
-    iteration_attempts attempts(*this, options, has_feet_at_ends);
-    const iteration_result result = attempts.run();
+    const iteration_result result = iteration_attempts(*this, options).run();
     if (has_converged(result))
         for (const member_record &record : members)
             if (set_node *set = as_set(record.node))

@@ -96,7 +96,7 @@ curve_distance_equation::curve_distance_equation(int row, d_node &dimension, equ
             if (foot)
                 foot->fixed = !foot->pinned;
     } else {
-        shared_contact = are_curves && (find_shared_contact() || meet_at_held_ends());
+        shared_contact = are_curves && find_shared_contact();
     }
     if (shared_contact)
         row_count = 1;
@@ -110,13 +110,6 @@ curve_parameter curve_distance_equation::make_end_parameter(const g_node &curve,
     foot.pinned = parameter && parameter->fixed_link && cluster.has_constraint(parameter->fixed_link);
     foot.may_hold = !foot.pinned && !connection.has_flag(D_HELP_UNKNOWN);
     foot.may_rest_in_corner = !curve.is_offset() && (!other.is_point() || connection.type == GRX_DISTANCE);
-
-    if (const curve_end_tag end = held_end_of(curve, connection);
-        cluster.holds_curve_ends && end != END_NONE) {
-        const parameter_range range = curve.shape->parameter_limits();
-        foot.value = end == END_LOWER ? range.lower : range.upper;
-        foot.fixed = true;
-    }
     return foot;
 }
 
@@ -134,15 +127,6 @@ bool curve_distance_equation::find_shared_contact() const {
         };
         return point->is_point() && depends_on(second, *point) && is_at(*feet[0]) && is_at(*feet[1]);
     });
-}
-
-/// Two curves that touch at their ends, on which one point is held.
-bool curve_distance_equation::meet_at_held_ends() const {
-    if (!feet[0]->fixed || !feet[1]->fixed)
-        return false;
-    const g_node *first = coincident_point_at_parameter(*feet[0]->curve, feet[0]->value);
-    const g_node *second = coincident_point_at_parameter(*feet[1]->curve, feet[1]->value);
-    return first && second && (first == second || first->same_set(*second));
 }
 
 /// Two curves that are drawn touching at a point which both carry there. Where the contact is held on one of
@@ -372,11 +356,6 @@ void curve_distance_equation::finish() {
     for (const std::optional<curve_parameter> &foot : feet)
         if (foot)
             connection.measuring_access()->settle_help_for(foot->geometry(), true);
-}
-
-curve_end_tag held_end_of(const g_node &curve, const d_node &dimension) {
-    const curve_handle *help = dimension.access->help_handle(*curve.shape);
-    return help && !help->is_plane_point() && curve.shape->is_bounded() ? help->tag() : END_NONE;
 }
 
 } // namespace sketch_solver

@@ -53,7 +53,6 @@ protected:
 private:
     curve_parameter make_end_parameter(const g_node &curve, const g_node &other) const;
     bool find_shared_contact() const;
-    bool meet_at_held_ends() const;
     bool meet_at_carried_point();
     bool meet_at_control_point() const;
     /// The end whose foot a row is about; none for the distance.
@@ -72,8 +71,5 @@ private:
     /// Other constraints bring the two curves together, so only their tangents are left to compare.
     bool shared_contact = false;
 };
-
-/// The end of `curve` at which the last search for the foot of `dimension` has stopped.
-curve_end_tag held_end_of(const g_node &curve, const d_node &dimension);
 
 } // namespace sketch_solver

@@ -46,7 +46,7 @@ TEST_F(curve_searches, a_foot_beyond_an_end_stops_there) {
     const drawn_curve curve(arch());
     const param_result foot = closest_point_on_curve({-5, -3}, 0.8, curve);
     EXPECT_EQ(foot.status, root_status::at_limit);
-    EXPECT_TRUE(foot.at_upper_end(curve));
+    EXPECT_EQ(foot.first.stopped_at, END_UPPER);
     EXPECT_EQ(foot.first.value, 1.0);
 }
 
