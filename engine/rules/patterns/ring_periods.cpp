@@ -182,7 +182,9 @@ bool detect_circular_periods(graph_contents &graph) {
     if (open.empty())
         return changed;
 
+    // Relations are only added once all rings have been searched, since each gives new labels.
     const pattern_map patterns(graph);
+    std::vector<std::pair<g_node *, g_node *>> concentric;
     const auto ring_of = [](const pattern_relation &relation) { return relation.pattern->rigid_label; };
     std::ranges::stable_sort(open, {}, ring_of);
     for (auto first = open.begin(), last = first; first != open.end(); first = last) {
@@ -190,13 +192,15 @@ bool detect_circular_periods(graph_contents &graph) {
         circular_pattern_node &ring = *first->pattern->as_circular_pattern();
         const period_search search(patterns, ring, {first, last});
         for (g_node *instance : search.centred())
-            changed |= add_implied_relation(graph, *instance, GRX_CONCENTRIC, *ring.defining_node);
+            concentric.emplace_back(instance, ring.defining_node);
         const step_count period = search.period();
         if (period != 0 && period <= std::numeric_limits<int>::max()) {
             ring.merge_multiplier(period);
             changed = true;
         }
     }
+    for (const auto &[instance, centre] : concentric)
+        changed |= add_implied_relation(graph, *instance, GRX_CONCENTRIC, *centre);
     return changed;
 }
 
