@@ -74,10 +74,8 @@ struct sketch::frustum {
     /// The members' places are told from that of their set, so they share what rounding does to it.
     static void add_rounding(geometry &moved, double rounding) {
         moved.rounding += rounding;
-        if (is_set(moved))
-            for (geometry &member : caller().geometries_)
-                if (member.set == &moved)
-                    member.rounding += rounding;
+        for (geometry *member : moved.members)
+            member->rounding += rounding;
     }
 
     static void transform(const double *m, void *g) {
@@ -105,9 +103,8 @@ struct sketch::frustum {
         // What has been rounded grows with the set. That of a member does not shrink, since it may be of the
         // same solution.
         scaled.rounding *= factor;
-        for (geometry &member : caller().geometries_)
-            if (member.set == &scaled)
-                member.rounding *= std::max(factor, 1.0);
+        for (geometry *member : scaled.members)
+            member->rounding *= std::max(factor, 1.0);
         add_rounding(scaled, rounding_of(scaled.position));
     }
 

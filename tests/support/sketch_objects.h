@@ -62,6 +62,8 @@ struct geometry : sketch_object, figure {
     /// The set that it has joined, and its figure in the frame of that (sketch_sets.h).
     geometry *set = nullptr;
     figure in_set{};
+    /// Of a set, in the order in which they have joined.
+    std::vector<geometry *> members{};
     /// Both as they were when that was taken.
     figure when_noted{}, set_when_noted{};
     /// How far rounding may have taken it from where the motions handed over lead; for a member, from its

@@ -65,6 +65,10 @@ geometry &sketch::add_set(geometry_type_code kind, const std::vector<geometry *>
 bool sketch::move_to_set(geometry &member, geometry *set) {
     if (!engine_->move_to_set(member.handle, set ? set->handle : nullptr))
         return false;
+    if (member.set)
+        std::erase(member.set->members, &member);
+    if (set)
+        set->members.push_back(&member);
     member.set = set;
     member.undo_may_shift_in_set |= member.was_moved || (set && set->was_moved);
     note_place_in_set(member);

@@ -109,10 +109,10 @@ bool share_one_value(const d_node &first, const d_node &second) {
            first.value_node() == second.value_node();
 }
 
-/// What has its distance from one centre twice can still turn about that.
+/// A line that has its distance from one centre twice can still turn about that.
 bool hold_about_one_centre(const link_end &first, const link_end &second) {
-    return first.dimension()->freedoms_taken == 1 && second.dimension()->freedoms_taken == 1 &&
-           first.owner_node() == second.owner_node() &&
+    return first.owner_node()->is_line() && first.dimension()->freedoms_taken == 1 &&
+           second.dimension()->freedoms_taken == 1 && first.owner_node() == second.owner_node() &&
            first.far_node()->same_position_label(*second.far_node());
 }
 
