@@ -97,7 +97,7 @@ bool rule_sequence::reduce_drawn_geometry() {
     attempt(census_.equal_parameter_count > 0, rule_equal_parameters);
     attempt(census_.midpoint_spoke_count > 0, rule_midpoint_parallel);
 
-    attempt(census_.symmetric_count > 0 || census_.circle_count > 0, rule_symmetry_family);
+    attempt(census_.symmetric_count > 0 || census_.circle_count > 0, rule_symmetry_family, choices_);
 
     attempt_on_patterns(census_.patterned_count > 0, rule_pattern_hubs);
     attempt(census_.tangent_count > 3, rule_tangent_lines_parallel);

@@ -81,9 +81,12 @@ bool is_held_along_a_diameter(const pair_move &first, const pair_move &second) {
     return dot(way_to(first), way_to(second)) > 0.0;
 }
 
-/// What has a reach of so many times the gap between its two supports still moves little when one of them
-/// does.
-constexpr double harmless_leverage = 4.0;
+/// What has a reach of a few times the gap between its two supports still moves little when one of them does.
+double measure_of_leverage(double reach, vector2 gap) {
+    constexpr double harmless_leverage = 4.0;
+    const double steady_reach = harmless_leverage * gap.length();
+    return reach > steady_reach ? steady_reach / reach : always_placeable;
+}
 
 /// The angle at which two links hold a geometry does not tell all. A line or a free circle through two
 /// supports that lie close together swings far for a slight move of one, and takes along what is placed on
@@ -96,12 +99,11 @@ double measure_with_leverage(const pair_move &first, const pair_move &second, co
     if (!(geometry.is_line() || chooses_radius) || first.second->folded_kind() != GRX_POINT ||
         second.second->folded_kind() != GRX_POINT)
         return measure;
-    const double steady_reach = harmless_leverage * (first.position() - second.position()).length();
     const double reach = geometry.is_line()
                              ? std::max(extent_of_neighbours(geometry),
                                         (geometry.shape->line_point() - first.position()).length())
                              : geometry.shape->circle_radius();
-    return reach > steady_reach ? measure * steady_reach / reach : measure;
+    return std::min(measure, measure * measure_of_leverage(reach, first.position() - second.position()));
 }
 
 bool share_one_value(const d_node &first, const d_node &second) {
@@ -130,12 +132,9 @@ double measure_between_places(g_node &geometry) {
             const link_end &first = *links.get(one), &second = *links.get(other);
             if (hold_about_one_centre(first, second))
                 return not_held;
-            if (!share_one_value(*first.dimension(), *second.dimension()))
-                continue;
-            const double reach = way_to(first).length();
-            const double steady_reach = harmless_leverage * (way_to(first) - way_to(second)).length();
-            if (reach > steady_reach)
-                least = std::min(least, steady_reach / reach);
+            if (share_one_value(*first.dimension(), *second.dimension()))
+                least = std::min(least,
+                                 measure_of_leverage(way_to(first).length(), way_to(first) - way_to(second)));
         }
     return least;
 }
@@ -288,15 +287,23 @@ double four_distance_measure(const g_node &point, const link_stack &links) {
 }
 
 /// Two lines that are nearly one cross far away, if at all, and the axis that stands across them goes there.
+/// That of two points that lie close together turns far for a slight move of one.
 double axis_measure(const link_end &spoke) {
     const d_node &connection = *spoke.dimension();
-    if (!has_type(spoke, GRX_SYMMETRY_AXIS_SPOKE) || !connection.hub_first_geometry()->is_line())
+    if (!has_type(spoke, GRX_SYMMETRY_AXIS_SPOKE))
         return always_placeable;
-    const vector2 axis = spoke.owner_node()->shape->line_direction();
-    const vector2 first = connection.hub_first_geometry()->shape->line_direction();
-    const vector2 second = connection.hub_second_geometry()->shape->line_direction();
-    const bool stands_across = std::abs(dot(axis, first)) < std::abs(cross(axis, first));
-    return stands_across ? std::abs(cross(first, second)) : always_placeable;
+    const g_node &axis = *spoke.owner_node();
+    const solve_geometry &first = *connection.hub_first_geometry()->shape;
+    const solve_geometry &second = *connection.hub_second_geometry()->shape;
+    if (first.folded_kind() == GRX_POINT)
+        return measure_of_leverage(extent_of_neighbours(axis), first.position() - second.position());
+    if (first.kind != GRX_LINE)
+        return always_placeable;
+    const vector2 along = axis.shape->line_direction();
+    const bool stands_across =
+        std::abs(dot(along, first.line_direction())) < std::abs(cross(along, first.line_direction()));
+    return stands_across ? std::abs(cross(first.line_direction(), second.line_direction()))
+                         : always_placeable;
 }
 
 double link_measure(g_node &geometry) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <vector>
 
@@ -7,9 +8,9 @@ namespace sketch_solver {
 
 class g_node;
 
-/// Two lines that meet the same two points are one line, or the points are one. Where nothing proves which, a
-/// rule has to choose. If the solution shows the other two as one, too, the rest of the figure implies that,
-/// and with it one of the four contacts: the choice was needless, and has taken a freedom away.
+/// Two lines that meet the same two points, or mirror them alike, are one line, or the points are one. Where
+/// nothing proves which, a rule has to choose. If the solution shows the other two as one, too, the rest of
+/// the figure implies that: the choice was needless, and has taken a freedom away.
 struct identity_choice {
     /// Serial numbers of the application's geometry at the two points. They outlive the plan.
     std::array<int, 2> points;
@@ -20,6 +21,10 @@ struct identity_choice {
 struct identity_choices {
     std::vector<identity_choice> made;          ///< by the present plan; not those that the application made
     std::vector<std::array<int, 2>> needless{}; ///< the points of those that no plan is to make again
+
+    bool is_needless(const std::array<int, 2> &points) const {
+        return std::ranges::find(needless, points) != needless.end();
+    }
 };
 
 } // namespace sketch_solver

@@ -209,7 +209,7 @@ private:
 
     void choose(const diamond &lines) {
         const std::array<int, 2> points = serials_of_points(lines);
-        if (std::ranges::find(choices_.needless, points) != choices_.needless.end())
+        if (choices_.is_needless(points))
             return retire_implied_contact(lines);
         const zero_diamond_choice proposal = zero_diamond_proposal(lines);
         const zero_diamond_choice answer = ask_zero_diamond(lines, proposal);
@@ -219,7 +219,8 @@ private:
                                                                       : std::array{&lines.x(), &lines.y()}});
     }
 
-    /// The line that keeps both contacts may be held by nothing else, so it had better be a firm one.
+    /// The rest of the figure implies one of the four. The line that keeps both of its own may be held by
+    /// nothing else, so it had better be a firm one.
     void retire_implied_contact(const diamond &lines) {
         const bool x_is_firm =
             lines.x().group_has_fixed_member() || (lines.y().is_temporary() && !lines.x().is_temporary());

@@ -8,6 +8,7 @@
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_tests.h"
 #include "engine/rules/connections/connection_contacts.h"
+#include "engine/rules/identity/identity_choices.h"
 #include "engine/rules/symmetry/mirror_figures.h"
 #include "engine/rules/symmetry/mirror_searches.h"
 #include "engine/rules/symmetry/mirror_tests.h"
@@ -70,7 +71,8 @@ bool axes_must_cross(g_node &first, g_node &second) {
            angles_lead_to(first, second);
 }
 
-bool relate_axes(mirror_map &mirrors, const symmetry &pair, g_node &other_axis) {
+/// Either the axes are one or the members are.
+bool relate_axes(mirror_map &mirrors, identity_choices &choices, const symmetry &pair, g_node &other_axis) {
     const auto &[first, second, axis, hub] = pair;
     if (mirrors.is_or_was_own_image(first, axis) || mirrors.is_or_was_own_image(first, other_axis))
         return false;
@@ -82,18 +84,28 @@ bool relate_axes(mirror_map &mirrors, const symmetry &pair, g_node &other_axis) 
         return are_nearer_perpendicular(axis, other_axis) &&
                mirrors.relate(axis, GRX_PERPENDICULAR, other_axis);
 
+    const std::array points{std::min(first.sort_key(), second.sort_key()),
+                            std::max(first.sort_key(), second.sort_key())};
+    const bool must_cross = axes_must_cross(axis, other_axis);
     const bool are_drawn_as_one = !lie_apart(first, second) && !are_identical(*axis.shape, *other_axis.shape);
-    if (!axes_must_cross(axis, other_axis) && !are_drawn_as_one)
-        return mirrors.relate(axis, GRX_IDENTICAL, other_axis);
-    return first.has_position_kind() &&
-           mirrors.relate(first, first.folded_kind() == GRX_POINT ? GRX_IDENTICAL : GRX_CONCENTRIC, second);
+    const bool makes_axes_one = !must_cross && are_drawn_as_one == choices.is_needless(points);
+    const bool changed =
+        makes_axes_one
+            ? mirrors.relate(axis, GRX_IDENTICAL, other_axis)
+            : first.has_position_kind() &&
+                  mirrors.relate(first, first.folded_kind() == GRX_POINT ? GRX_IDENTICAL : GRX_CONCENTRIC,
+                                 second);
+    if (changed && !must_cross && points[0] != 0)
+        choices.made.push_back(
+            {points, makes_axes_one ? std::array{&first, &second} : std::array{&axis, &other_axis}});
+    return changed;
 }
 
-bool relate_double_symmetry_axes(mirror_map &mirrors, const symmetry &pair) {
+bool relate_double_symmetry_axes(mirror_map &mirrors, identity_choices &choices, const symmetry &pair) {
     bool changed = false;
     for (const symmetry &other : mirrors.of(pair.first))
         if (other.second.same_set(pair.second) && !other.axis.same_set(pair.axis))
-            changed |= relate_axes(mirrors, pair, other.axis);
+            changed |= relate_axes(mirrors, choices, pair, other.axis);
     return changed;
 }
 
@@ -303,12 +315,13 @@ bool derive_symmetries(mirror_map &mirrors) {
 
 } // namespace
 
-bool rule_symmetry_family(graph_contents &graph) {
+bool rule_symmetry_family(graph_contents &graph, identity_choices &choices) {
     mirror_map mirrors(graph);
     // Lines that run across their two axes leave a doubt whether those are one. Points leave none.
     for (const bool are_lines : {false, true})
         if (mirrors.for_each([&](const symmetry &pair) {
-                return pair.first.is_line() == are_lines && relate_double_symmetry_axes(mirrors, pair);
+                return pair.first.is_line() == are_lines &&
+                       relate_double_symmetry_axes(mirrors, choices, pair);
             }))
             return true;
     if (relate_symmetry_members(mirrors))
