@@ -118,9 +118,12 @@ std::vector<curve_piece> pieces_of(const QEBCurveRange &range) {
 }
 
 double curve_piece::foot_of(QEBSurParam point) const {
-    const bool falls_from_start = (start - point).Dot(start_velocity) <= 0.0;
-    const bool rises_to_end = (end - point).Dot(end_velocity) >= 0.0;
-    if (!falls_from_start || !rises_to_end)
+    // Where an end is the foot, rounding decides on which side of it the slope of the distance has its zero.
+    const auto is_positive = [](QEBMathVector2D way, QEBMathVector2D velocity) {
+        constexpr double rounding = 1e-12;
+        return way.Dot(velocity) > rounding * way.Norm() * velocity.Norm();
+    };
+    if (!is_positive(point - start, start_velocity) || !is_positive(end - point, end_velocity))
         return (end - point).Norm() < (start - point).Norm() ? high : low;
 
     // Newton's method on the slope of the distance, kept inside a bracket.

@@ -167,10 +167,13 @@ private:
                                  "the offset runs into the wire");
                 });
             };
+            const QEBSurParam *last_end = nullptr;
             for (const curve_piece &piece : from.pieces()) {
-                require_clear(piece.start);
+                if (!last_end || (piece.start - *last_end).Norm() > 0.0)
+                    require_clear(piece.start);
                 require_clear(piece.at(std::midpoint(piece.low, piece.high)).point);
                 require_clear(piece.end);
+                last_end = &piece.end;
             }
         };
         require_ends_clear(result, source);
