@@ -155,7 +155,7 @@ HRESULT QEBQZConnectBd::_Rebuild(dimension_system *engine) {
         const QEBQZCurveBdH curve = _parents[first_curve_slot + side];
         const auto &[continuity, orientation, tension] = _ends[side];
         const bool is_reversed =
-            !curve.IsNull() && GetVersion() >= parent_sense_version && curve->GetSense() < 0;
+            !curve.IsNull() && GetVersion() >= parent_sense_version && moved_sense(curve, engine) < 0;
         joints.add(moved_point(_parents[side], engine), tension);
         if (!joints.meet(curve, continuity, orientation != 0 && (orientation < 0) != is_reversed ? -1 : 1,
                          engine))

@@ -7,6 +7,7 @@
 #include "model/curve_arithmetic.h"
 #include "model/ellipse_feet.h"
 #include "model/host_curves.h"
+#include "solver/QEBQZConstraintIterator.h"
 #include "solver/engine_nodes.h"
 
 #include <cstring>
@@ -45,6 +46,23 @@ QEBQZMathDirection moved_direction(const QEBQZLineBdH &line, dimension_system *e
     return direction;
 }
 
+int moved_sense(const QEBQZCurveBdH &curve, dimension_system *engine) {
+    const int present = curve->GetSense();
+    // Round a closed curve the ends may pass each other.
+    if (!engine || curve->IsPeriodic())
+        return present;
+    double begin = 0, end = 0;
+    curve->GetParamExtents(present > 0 ? &begin : &end, present > 0 ? &end : &begin);
+    const moved_curve moved(curve, engine);
+    const auto follow = [&](double &limit, QEB2DCstType type) {
+        if (const QEBQZConstraintH tie = QEBQZConstraintIterator::Find(curve, type); !tie.IsNull())
+            limit = moved.foot_of(moved_point(tie->GetElem2(), engine)).value_or(limit);
+    };
+    follow(begin, QEB2DCstType::RelimitBegin);
+    follow(end, QEB2DCstType::RelimitEnd);
+    return begin <= end ? 1 : -1;
+}
+
 moved_curve::moved_curve(const QEBQZCurveBdH &curve, dimension_system *engine) : curve_(curve) {
     // An arc has the shape of the curve that it lies on.
     while (is_bounded_curve(curve_->GetSupport()))
@@ -78,7 +96,7 @@ QEBCrvEvaluation moved_curve::at(double param) const {
             map_.MapVector(own.third)};
 }
 
-std::optional<QEBCrvEvaluation> moved_curve::at_foot_of(const QEBQZMathPoint &point) const {
+std::optional<double> moved_curve::foot_of(const QEBQZMathPoint &point) const {
     QEBQZMathPoint unmoved = point;
     motion_.Inverse().ApplyTransfo(unmoved);
     double coordinates[2], param = 0;
@@ -87,8 +105,13 @@ std::optional<QEBCrvEvaluation> moved_curve::at_foot_of(const QEBQZMathPoint &po
         param = feet_on_ellipse(ellipse(), resized_->major, resized_->minor, unmoved).nearest;
     else if (FAILED(curve_->GetParamAtPoint(1, coordinates, nullptr, nullptr, &param, nullptr)))
         return std::nullopt;
-    const QEBCrvEvaluation foot = at(param);
-    return foot.first.Norm() > QEBEpsilon ? std::optional(foot) : std::nullopt;
+    return param;
+}
+
+std::optional<QEBCrvEvaluation> moved_curve::at_foot_of(const QEBQZMathPoint &point) const {
+    const std::optional<double> param = foot_of(point);
+    const std::optional<QEBCrvEvaluation> foot = param ? std::optional(at(*param)) : std::nullopt;
+    return foot && foot->first.Norm() > QEBEpsilon ? foot : std::nullopt;
 }
 
 QEBTemporary<QEBBody> moved_curve::body_on(QEBPlane &plane) const {

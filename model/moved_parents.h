@@ -22,13 +22,18 @@ QEBQZMathPoint moved_point(const QEBQZCartesianPointH &point, dimension_system *
 /// That of the line's support, whatever its sense.
 QEBQZMathDirection moved_direction(const QEBQZLineBdH &line, dimension_system *engine);
 
+/// The sense that the curve will have once its ends have followed the points that limit it.
+int moved_sense(const QEBQZCurveBdH &curve, dimension_system *engine);
+
 /// The whole support of a bounded curve, moved and with its new radii.
 class moved_curve {
 public:
     moved_curve(const QEBQZCurveBdH &curve, dimension_system *engine);
 
     QEBCrvEvaluation at(double param) const;
-    /// At the place nearest to `point`; empty when there is none, or no tangent there.
+    /// That of the place nearest to `point`; empty when there is none.
+    std::optional<double> foot_of(const QEBQZMathPoint &point) const;
+    /// At the foot; empty when there is no tangent there either.
     std::optional<QEBCrvEvaluation> at_foot_of(const QEBQZMathPoint &point) const;
     /// A new wire body on `plane`; null when the host makes none.
     QEBTemporary<QEBBody> body_on(QEBPlane &plane) const;

@@ -216,6 +216,28 @@ TEST_F(solved_curves, a_connecting_curve_follows_a_dragged_line) {
     EXPECT_TRUE(is_near(curve->GetEnd(), to->GetPoint()));
 }
 
+TEST_F(solved_curves, a_connecting_curve_stays_in_touch_while_the_end_of_its_line_could_pass_the_other) {
+    const QEBQZCartesianPointH from = point(-16.8, 7.7), to = point(-12.7, 17.3), pivot = point(0, 0);
+    const QEBQZLineBdH stub = line({-0.1, 0.085}, {0, 0});
+    relate(Reference, pivot);
+    relate(RelimitEnd, stub, pivot);
+    const auto curve = make<QEBQZConnectBd>();
+    ASSERT_EQ(curve->Create(1500, from, stub, to, stub, 1, 1, 1, -1, 1, 1), S_OK);
+    const QEBQZCircleBdH wheel = circle(-2.34, 13.9, 9.1);
+    dimension(Radius, 9.1, wheel);
+    relate(Tangency, stub, wheel);
+    double param = 0.65 * extents(curve).high;
+    const QEBQZConstraintH contact =
+        QEBQZConstraintFactory::Create(model, curve, wheel, {}, Tangency, nullptr, &param);
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(editor().SetGroup({curve}, 0), S_OK);
+    for (int step = 1; step <= 3; ++step) {
+        QEBQZMathTransformation motion(step * QEBQZMathVector(0.38, -0.28), 0.1 * step);
+        ASSERT_EQ(editor().Transform(motion, Standard, nullptr), S_OK);
+        EXPECT_LT(miss_of(contact), 1e-4) << step;
+    }
+}
+
 TEST_F(solved_curves, a_spline_stays_joined_to_a_circle_that_grows) {
     const QEBQZCircleBdH round = circle(0, 0, 10);
     const QEBQZCartesianPointH centre = point(0, 0), joint = point(10, 0);
