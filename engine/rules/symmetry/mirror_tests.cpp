@@ -104,17 +104,17 @@ bool nearest_point_sides_mirrored(const mirrored_keys &round, const mirrored_key
 
 bool crossings_mirrored(const mirrored_keys &a, const mirrored_keys &b, const solve_geometry &axis,
                         far_relation fars) {
-    if (fars.touch && !is_general_curve(a.far()) && !is_general_curve(b.far()))
+    const bool has_distance = keys_have_type(a, GRX_DISTANCE) || keys_have_type(b, GRX_DISTANCE);
+    if (fars.touch && !has_distance && !is_general_curve(a.far()) && !is_general_curve(b.far()))
         return true;
     return is_line_shape(b.far()) ? line_circle_crossings_mirrored(a, b, axis) : turns_mirrored(a, b);
 }
 
 bool points_consistent(const mirrored_keys &a, const mirrored_keys &b, const solve_geometry &axis,
                        far_relation fars) {
-    const bool has_distance = keys_have_type(a, GRX_DISTANCE) || keys_have_type(b, GRX_DISTANCE);
     if (is_line_shape(a.far()))
-        return !has_distance;
-    return crossings_mirrored(a, b, axis, {.touch = fars.touch && !has_distance});
+        return !keys_have_type(a, GRX_DISTANCE) && !keys_have_type(b, GRX_DISTANCE);
+    return crossings_mirrored(a, b, axis, fars);
 }
 
 bool lines_consistent(const mirrored_keys &a, const mirrored_keys &b, const solve_geometry &axis,
