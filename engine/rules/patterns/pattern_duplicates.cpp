@@ -41,41 +41,47 @@ std::vector<d_node *> contacts_in_order_of_staying(graph_contents &graph) {
     return contacts;
 }
 
-/// Fixed geometry touches whatever the relations say. Where such a contact repeats another, the relation that
-/// makes a fixed line an image of others need not say where the line lies.
+/// Fixed geometry touches whatever the relations say. Where such contacts repeat each other, the relations
+/// that lead from one of their lines to the next need not all say where these lie.
 class fixed_images {
 public:
-    explicit fixed_images(std::span<const pattern_relation> relations) {
-        for (const pattern_relation &relation : relations)
-            for (const g_node *instance : {relation.first, relation.second})
-                if (instance->is_line()) {
-                    hubs_[instance->rigid_label].push_back(relation.hub);
-                    if (instance->is_plainly_fixed())
-                        fixed_.insert(instance->rigid_label);
+    explicit fixed_images(const pattern_map &patterns) : patterns_(patterns) {}
+
+    void note(const d_node &contact) {
+        for (const g_node *line : {contact.first_end_node(), contact.second_end_node()}) {
+            if (!line->is_line())
+                continue;
+            for (const pattern_node *pattern : patterns_.patterns_of(*line))
+                if (const std::optional<step_key> key = patterns_.image_key(contact, *pattern)) {
+                    const g_node &first = *first_with_.try_emplace(*key, line).first->second;
+                    join(*pattern, first, *line,
+                         patterns_.place_of(*line, *pattern)->step -
+                             patterns_.place_of(first, *pattern)->step);
                 }
+        }
     }
 
-    /// Only of a line with one relation, which surely joins it to the line of the contact that stays, unless
-    /// that has been released itself.
-    void release_line_of(const d_node &contact, const d_node &staying) {
-        const g_node *line = line_of(contact), *other = line_of(staying);
-        if (!line || !other || line->same_set(*other) || !fixed_.contains(line->rigid_label) ||
-            released_.contains(other->rigid_label))
+    void release_lines() {
+        if (first_with_.empty())
             return;
-        const auto &hubs = hubs_.at(line->rigid_label);
-        if (hubs.size() == 1 && hubs[0]->release_positions())
-            released_.insert(line->rigid_label);
+        for (const pattern_relation &relation : patterns_.relations())
+            if (relation.first->is_line())
+                if (const std::optional<step_count> surplus =
+                        join(*relation.pattern, *relation.first, *relation.second, relation.steps);
+                    surplus && relation.pattern->same_step(*surplus, 0))
+                    relation.hub->release_positions();
     }
 
 private:
-    static const g_node *line_of(const d_node &contact) {
-        const g_node *first = contact.first_end_node(), *second = contact.second_end_node();
-        return first->is_line() ? first : second->is_line() ? second : nullptr;
+    std::optional<step_count> join(const pattern_node &pattern, const g_node &first, const g_node &second,
+                                   step_count steps) {
+        return places_.join({pattern.rigid_label, first.rigid_label},
+                            {pattern.rigid_label, second.rigid_label}, steps);
     }
 
-    std::unordered_map<int, small_array<hub_node *, 2>> hubs_; ///< of all lines in one place
-    std::unordered_set<int> fixed_;
-    std::unordered_set<int> released_;
+    const pattern_map &patterns_;
+    step_map<const g_node *> first_with_;
+    step_classes<step_count> places_; ///< of lines that are known to lie so many steps apart
 };
 
 /// The contacts, in classes of those that are images of each other. In a grid a contact is the image of
@@ -102,23 +108,22 @@ public:
 
     /// The first of each class stays.
     void prune_images() {
-        fixed_images lines(patterns_.relations());
-        std::vector<const d_node *> staying(static_cast<std::size_t>(classes_.size()));
+        fixed_images lines(patterns_);
+        std::vector<d_node *> staying(static_cast<std::size_t>(classes_.size()));
         for (int index = 0; index < static_cast<int>(contacts_.size()); ++index) {
             d_node &contact = *contacts_[index];
             const auto place = classes_.find({0, index});
             if (!place || contact.first_end->is_disabled())
                 continue;
-            const d_node *&first = staying[place->root];
+            d_node *&first = staying[place->root];
+            if (contact.type == GRX_COINCIDENT && contact.is_out_of_play())
+                lines.note(contact);
             if (!first)
                 first = &contact;
-            else if (contact.has_flag(D_PARAMETER_NODES))
-                continue;
-            else if (contact.type == GRX_COINCIDENT && contact.is_out_of_play())
-                lines.release_line_of(contact, *first);
-            else
-                contact.retire(PRUNED);
+            else if (!contact.has_flag(D_PARAMETER_NODES) && contact.retire(PRUNED) && first->is_internal())
+                contact.replaced_by = first;
         }
+        lines.release_lines();
     }
 
     /// A mirror image of what will go as an image says nothing new either. That the mirror maps a point onto
