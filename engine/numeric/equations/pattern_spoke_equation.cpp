@@ -7,6 +7,8 @@
 #include "engine/numeric/equations/general_kernels.h"
 #include "engine/placement/drivers/pattern_spokes.h"
 
+#include <cmath>
+
 namespace sketch_solver {
 
 namespace {
@@ -24,7 +26,16 @@ Number bearing_turn(const jet_vector<Number> &ray) {
     return cross(start, ray) * ahead.mapped(1.0, -1.0, 2.0);
 }
 
+bool has_instance_at_centre(const hub_node &relation) {
+    const circular_pattern_node *ring = relation.third_geometry()->as_circular_pattern();
+    return ring && (ring->is_drawn_at_centre(*relation.end_1_geometry()->shape) ||
+                    ring->is_drawn_at_centre(*relation.end_2_geometry()->shape));
+}
+
 } // namespace
+
+pattern_spoke_equation::pattern_spoke_equation(int row, hub_node &relation, equation_list &list)
+    : with_row_requests(row, relation, list), is_at_centre(has_instance_at_centre(relation)) {}
 
 pattern_spoke_equation::pattern_row pattern_spoke_equation::case_of(int row) const {
     const g_node &instance = *hub.end_1_geometry();
@@ -32,6 +43,8 @@ pattern_spoke_equation::pattern_row pattern_spoke_equation::case_of(int row) con
         return instance.folded_kind() == GRX_POINT ? pattern_row::bearing : pattern_row::directions;
     if (instance.is_line())
         return row == 0 ? pattern_row::line_place : pattern_row::directions;
+    if (is_at_centre && row < 2)
+        return row == 0 ? pattern_row::place_x : pattern_row::place_y;
     return row == 0 ? pattern_row::reach : row == 1 ? pattern_row::bearing : pattern_row::directions;
 }
 
@@ -49,8 +62,8 @@ void pattern_spoke_equation::write_row(int row, const row_request &request) cons
     const bool is_ring = shape.kind == GRX_CIRCULAR_PATTERN;
     const double steps = pair.steps;
 
+    const double rate = is_ring ? steps * shape.pattern_orientation() : 0.0;
     const auto angle_miss = [&](double present, const auto &turned, const auto &pattern) {
-        const double rate = is_ring ? steps * shape.pattern_orientation() : 0.0;
         return angular_row_factor() * (normalise_angle(present - turn_of_steps(shape, pair.steps)) + turned -
                                        rate * pattern.step_change());
     };
@@ -61,6 +74,14 @@ void pattern_spoke_equation::write_row(int row, const row_request &request) cons
         const auto from = first.position() - centre, to = second.position() - centre;
         if (measured == pattern_row::reach)
             return from.length(zero_tolerance()) - to.length(zero_tolerance());
+        if (is_at_centre) {
+            const vector2 axis = measured == pattern_row::place_x ? vector2{1.0, 0.0} : vector2{0.0, 1.0};
+            const auto further = rate * pattern.step_change();
+            const double turn = turn_of_steps(shape, pair.steps);
+            const vector2 turned_back = std::cos(turn) * axis - std::sin(turn) * axis.perpendicular();
+            return dot(axis, to) - further.mapped(1.0, 0.0, -1.0) * dot(turned_back, from) -
+                   further.mapped(0.0, 1.0, 0.0) * cross(from, turned_back);
+        }
         const double present =
             bearing_change(pair, centre.value()).value_or(turn_of_steps(shape, pair.steps));
         return angle_miss(present, bearing_turn(to) - bearing_turn(from), pattern);

@@ -9,8 +9,7 @@ namespace sketch_solver {
 /// instances have connections of their own.
 class pattern_spoke_equation final : public with_row_requests<symmetry_equation> {
 public:
-    pattern_spoke_equation(int row, hub_node &relation, equation_list &list)
-        : with_row_requests(row, relation, list) {}
+    pattern_spoke_equation(int row, hub_node &relation, equation_list &list);
 
     equation_kind kind() const override { return equation_kind::pattern_spoke; }
     bool can_drop() const override { return true; }
@@ -21,6 +20,8 @@ private:
     enum class pattern_row {
         reach,      ///< as far along the row as the steps say, or equally far from the centre
         bearing,    ///< joined along the row, or turned about the centre by the steps
+        place_x,    ///< in a ring: the two coordinates of an instance that has no bearing to speak of
+        place_y,
         line_place, ///< a line passes where its partner is taken
         directions,
     };
@@ -28,6 +29,8 @@ private:
     pattern_row case_of(int row) const;
     void write_row(int row, const row_request &request) const override;
     bool symmetry_row_is_angular(int row) const override;
+
+    const bool is_at_centre; ///< an instance is drawn so near the centre of its ring
 };
 
 } // namespace sketch_solver
