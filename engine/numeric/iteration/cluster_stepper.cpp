@@ -182,6 +182,19 @@ bool cluster_stepper::find_free_step() {
     return true;
 }
 
+bool cluster_stepper::leads_towards_drawing() const {
+    double along = 0.0;
+    for (const member_record &record : cluster.members) {
+        const solve_geometry &shape = *record.node->shape;
+        const vector2 moved = shape.position() - shape.position(false);
+        for (int component = 0; component < record.roles.positions; ++component)
+            if (!var_fixed(record, component))
+                along += step[record.columns[component]] * record.rate(component) *
+                         position_change(*record.node, component, moved);
+    }
+    return along < 0.0;
+}
+
 bool cluster_stepper::find_damped_step(double damping) {
     return solver.solve_linear_system(jacobian, residuals, step, damping);
 }

@@ -91,6 +91,8 @@ public:
     /// The step that `perturb` takes, as far as the linearised equations let it; false when they are
     /// singular.
     bool find_free_step();
+    /// Whether the step takes the members, on the whole, back to where they are drawn.
+    bool leads_towards_drawing() const;
     /// The step that makes |residuals after it|^2 + |damping * step|^2 smallest.
     bool find_damped_step(double damping);
     /// The step that carries all members along as one body, without turning it, and leaves the least of the

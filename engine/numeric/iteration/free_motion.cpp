@@ -35,9 +35,17 @@ void move_along_freedoms(cluster_stepper &stepper) {
     stepper.linearise();
     if (!stepper.find_free_step())
         return;
-    const double way = std::sqrt(stepper.step.squared_norm());
-    if (stepper.take_whole_step({.holds_radii = false}) != step_outcome::taken ||
-        !settle_nearby(stepper, way)) {
+    // The other solve starts from the drawing, and could end just where a way back to it leads.
+    if (stepper.leads_towards_drawing())
+        stepper.step.scale(-1.0);
+    // Where a freedom bends sharply, it can only be followed a little way.
+    const dense_vector whole_step = stepper.step;
+    for (const double share : {1.0, 0.1}) {
+        stepper.step = whole_step.scaled(share);
+        const double way = std::sqrt(stepper.step.squared_norm());
+        if (stepper.take_whole_step({.holds_radii = false}) == step_outcome::taken &&
+            settle_nearby(stepper, way))
+            return;
         solution.restore(cluster);
         stepper.begin_iteration();
     }
