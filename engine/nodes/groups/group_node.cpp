@@ -277,6 +277,8 @@ bool solved_group_node::finish_solution(const finish_options &options) {
 }
 
 bool solved_group_node::stages_disagree() const {
+    if (has_trial_failed_)
+        return true;
     const auto any_differs = [this](const std::vector<member_record> &records, double tolerance) {
         return std::ranges::any_of(records, [&](const member_record &record) {
             if (record.node->is_variable())

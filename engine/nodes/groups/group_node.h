@@ -82,7 +82,8 @@ public:
     solved_group_node(std::unique_ptr<numeric_cluster> cluster, node_list &owner);
     ~solved_group_node() override;
 
-    /// After both stages: whether they have left the members further apart than their freedoms explain.
+    /// After both stages: whether they have left the members further apart than their freedoms explain, or
+    /// the first has found no solution.
     bool stages_disagree() const;
     /// Those of the cluster. From a dead end, where no nudged start finds a solution, the count alone tells.
     std::vector<g_node *> isolated_members() const;
