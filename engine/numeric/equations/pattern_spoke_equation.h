@@ -18,9 +18,9 @@ public:
 
 private:
     enum class pattern_row {
-        reach,      ///< as far along the row as the steps say, or equally far from the centre
-        bearing,    ///< joined along the row, or turned about the centre by the steps
-        place_x,    ///< in a ring: the two coordinates of an instance that has no bearing to speak of
+        reach,   ///< as far along the row as the steps say, or equally far from the centre
+        bearing, ///< joined along the row, or turned about the centre by the steps
+        place_x, ///< in a ring: the two coordinates of an instance that has no bearing to speak of
         place_y,
         line_place, ///< a line passes where its partner is taken
         directions,
