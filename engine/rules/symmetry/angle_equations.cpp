@@ -6,7 +6,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <map>
 #include <numeric>
+#include <set>
+#include <utility>
 
 namespace sketch_solver {
 
@@ -94,6 +97,39 @@ bool angle_equations::implies_or_adds(const symmetry &pair) {
         seen_.insert(each.direction);
     solved_for_.emplace(direction, std::move(row));
     return false;
+}
+
+/// Two are one where the equations leave them the same multiple of the same unknowns.
+std::vector<angle_equations::joined_classes> angle_equations::implied_classes() const {
+    constexpr int own_value = 0; // no class has this label
+    struct solved_class {
+        int direction;
+        double constant;
+    };
+    std::map<std::vector<std::pair<int, std::int64_t>>, solved_class> first_with;
+    std::vector<joined_classes> joined;
+    for (const int direction : std::set(seen_.begin(), seen_.end())) {
+        equation value;
+        value.add(direction, -1);
+        value.add(own_value, 1);
+        if (!eliminate_known(value))
+            continue;
+        std::map<int, std::int64_t> sorted;
+        for (const term &each : value.terms)
+            sorted.emplace(each.direction, each.factor);
+        const std::int64_t multiple = sorted.at(own_value);
+        if (multiple < 0)
+            for (auto &[unknown, factor] : sorted)
+                factor = -factor;
+        const double constant = value.constant / static_cast<double>(multiple);
+
+        const auto [first, is_new] =
+            first_with.try_emplace({sorted.begin(), sorted.end()}, solved_class{direction, constant});
+        const double turn = constant - first->second.constant;
+        if (!is_new && std::abs(turn - std::round(turn)) < angular_resolution())
+            joined.push_back({first->second.direction, direction, std::remainder(std::round(turn), 2.0) != 0.0});
+    }
+    return joined;
 }
 
 } // namespace sketch_solver

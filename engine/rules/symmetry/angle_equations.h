@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <unordered_map>
 #include <unordered_set>
+#include <vector>
 
 namespace sketch_solver {
 
@@ -16,6 +17,14 @@ class angle_equations {
 public:
     /// Whether the symmetries that were added before imply the angle part of this one. If not, it is added.
     bool implies_or_adds(const symmetry &pair);
+
+    /// Two direction classes that the symmetries make one. Turned ones stand at right angles.
+    struct joined_classes {
+        int first;
+        int second;
+        bool turned;
+    };
+    std::vector<joined_classes> implied_classes() const;
 
 private:
     struct term {

@@ -9,6 +9,7 @@
 #include "engine/placement/geometry/geometry_tests.h"
 #include "engine/rules/connections/connection_contacts.h"
 #include "engine/rules/identity/identity_choices.h"
+#include "engine/rules/symmetry/angle_equations.h"
 #include "engine/rules/symmetry/mirror_figures.h"
 #include "engine/rules/symmetry/mirror_searches.h"
 #include "engine/rules/symmetry/mirror_tests.h"
@@ -109,19 +110,29 @@ bool relate_double_symmetry_axes(mirror_map &mirrors, identity_choices &choices,
     return changed;
 }
 
-// ---- Parallel members ----
+// ---- Directions ----
 
-bool members_across_axis(const symmetry &pair) {
-    const vector2 one = pair.first.shape->direction(), other = pair.second.shape->direction();
-    const vector2 axis = pair.axis.shape->direction();
-    return std::abs(dot(one, axis) * dot(other, axis)) < std::abs(cross(one, axis) * cross(other, axis));
-}
-
-/// Lines that are made perpendicular to the axis become one as their own images.
-bool relate_parallel_members(mirror_map &mirrors, const symmetry &pair) {
-    return pair.first.has_direction_kind(true) && pair.first.same_direction_label(pair.second) &&
-           mirrors.relate(pair.first, members_across_axis(pair) ? GRX_PERPENDICULAR : GRX_PARALLEL,
-                          pair.axis);
+/// Symmetries that share directions may leave others no choice: the axis between two parallels is parallel to
+/// them or crosses them at right angles, and two axes between the same directions do so with each other.
+bool relate_directions(mirror_map &mirrors) {
+    angle_equations stated;
+    std::unordered_map<int, g_node *> line_of;
+    mirrors.for_each([&](const symmetry &pair) {
+        if (!pair.first.has_direction_kind(true) || pair.first.direction_label == 0 ||
+            pair.second.direction_label == 0)
+            return false;
+        stated.implies_or_adds(pair);
+        for (g_node *each : {&pair.first, &pair.second, &pair.axis})
+            line_of.try_emplace(std::abs(each->direction_label), each);
+        return false;
+    });
+    bool changed = false;
+    for (const auto &[first, second, turned] : stated.implied_classes()) {
+        g_node &one = *line_of.at(first), &other = *line_of.at(second);
+        const bool across = (one.direction_label < 0) != (other.direction_label < 0);
+        changed |= mirrors.relate(one, across != turned ? GRX_PERPENDICULAR : GRX_PARALLEL, other);
+    }
+    return changed;
 }
 
 // ---- What is tied alike to both members is its own image ----
@@ -253,9 +264,8 @@ private:
 
 bool relate_symmetry_members(mirror_map &mirrors) {
     self_symmetric_geometry shared(mirrors);
-    return mirrors.for_each([&](const symmetry &pair) {
-        return !check_abort() &&
-               (relate_parallel_members(mirrors, pair) | shared.relate_shared_incidences(pair));
+    return relate_directions(mirrors) | mirrors.for_each([&](const symmetry &pair) {
+        return !check_abort() && shared.relate_shared_incidences(pair);
     });
 }
 
