@@ -8,7 +8,6 @@
 #include <cstdlib>
 #include <map>
 #include <numeric>
-#include <set>
 #include <utility>
 
 namespace sketch_solver {
@@ -44,13 +43,14 @@ bool angle_equations::equation::reduce_factors() {
 }
 
 /// Of the class that the geometry belongs to.
-double angle_equations::drawn_angle(const g_node &geometry) {
-    const auto [entry, is_new] = drawn_.try_emplace(std::abs(geometry.direction_label));
+double angle_equations::drawn_angle(g_node &geometry) {
+    const auto [entry, is_new] = classes_.try_emplace(std::abs(geometry.direction_label));
     if (is_new) {
         const vector2 along = geometry.shape->direction();
-        entry->second = std::atan2(along.y, along.x) / quarter_turn - (geometry.direction_label < 0);
+        const bool is_turned = geometry.direction_label < 0;
+        entry->second = {&geometry, is_turned, std::atan2(along.y, along.x) / quarter_turn - is_turned};
     }
-    return entry->second;
+    return entry->second.drawn_angle;
 }
 
 /// False when that leads too far.
@@ -99,37 +99,41 @@ bool angle_equations::implies_or_adds(const symmetry &pair) {
     return false;
 }
 
-/// Two are one where the equations leave them the same multiple of the same unknowns.
-std::vector<angle_equations::joined_classes> angle_equations::implied_classes() const {
-    constexpr int own_value = 0; // no class has this label
+/// Two classes are tied where the equations leave both the same multiple of the same unknowns.
+std::vector<angle_equations::relation> angle_equations::implied_relations() const {
+    constexpr int own_angle = 0; // no class has this label
     struct solved_class {
-        int direction;
+        direction_class known;
         double constant;
     };
     std::map<std::vector<std::pair<int, std::int64_t>>, solved_class> first_with;
-    std::vector<joined_classes> joined;
-    for (const int direction : std::set(seen_.begin(), seen_.end())) {
-        equation value;
-        value.add(direction, -1);
-        value.add(own_value, 1);
-        if (!eliminate_known(value))
+    std::vector<relation> implied;
+    for (const auto &[direction, known] : std::map(classes_.begin(), classes_.end())) {
+        equation angle;
+        angle.add(direction, -1);
+        angle.add(own_angle, 1);
+        if (!eliminate_known(angle))
             continue;
         std::map<int, std::int64_t> sorted;
-        for (const term &each : value.terms)
+        for (const term &each : angle.terms)
             sorted.emplace(each.direction, each.factor);
-        const std::int64_t multiple = sorted.at(own_value);
+        const std::int64_t multiple = sorted.at(own_angle);
         if (multiple < 0)
             for (auto &[unknown, factor] : sorted)
                 factor = -factor;
-        const double constant = value.constant / static_cast<double>(multiple);
 
+        const double constant = angle.constant / static_cast<double>(multiple);
         const auto [first, is_new] =
-            first_with.try_emplace({sorted.begin(), sorted.end()}, solved_class{direction, constant});
-        const double turn = constant - first->second.constant;
-        if (!is_new && std::abs(turn - std::round(turn)) < angular_resolution())
-            joined.push_back({first->second.direction, direction, std::remainder(std::round(turn), 2.0) != 0.0});
+            first_with.try_emplace({sorted.begin(), sorted.end()}, solved_class{known, constant});
+        const auto &[other, other_constant] = first->second;
+        const double between = constant + known.is_member_turned - other_constant - other.is_member_turned;
+        if (!is_new && std::abs(between - std::round(between)) < angular_resolution())
+            implied.push_back(
+                {other.member,
+                 std::remainder(std::round(between), 2.0) == 0.0 ? GRX_PARALLEL : GRX_PERPENDICULAR,
+                 known.member});
     }
-    return joined;
+    return implied;
 }
 
 } // namespace sketch_solver

@@ -18,13 +18,14 @@ public:
     /// Whether the symmetries that were added before imply the angle part of this one. If not, it is added.
     bool implies_or_adds(const symmetry &pair);
 
-    /// Two direction classes that the symmetries make one. Turned ones stand at right angles.
-    struct joined_classes {
-        int first;
-        int second;
-        bool turned;
+    /// PARALLEL or PERPENDICULAR.
+    struct relation {
+        g_node *first;
+        dimension_type_code type;
+        g_node *second;
     };
-    std::vector<joined_classes> implied_classes() const;
+    /// One for each direction class that the symmetries tie to another.
+    std::vector<relation> implied_relations() const;
 
 private:
     struct term {
@@ -42,12 +43,18 @@ private:
         bool reduce_factors();
     };
 
-    double drawn_angle(const g_node &geometry);
+    struct direction_class {
+        g_node *member;
+        bool is_member_turned; ///< by a right angle against its class
+        double drawn_angle;
+    };
+
+    double drawn_angle(g_node &geometry);
     bool eliminate_known(equation &row) const;
 
     std::unordered_map<int, equation> solved_for_; ///< by a direction that no later equation contains
     std::unordered_set<int> seen_;
-    std::unordered_map<int, double> drawn_;
+    std::unordered_map<int, direction_class> classes_;
 };
 
 } // namespace sketch_solver

@@ -3,8 +3,10 @@
 #include "engine/rules/symmetry/symmetry_rules.h"
 
 #include "engine/base/abort_check.h"
+#include "engine/base/angles.h"
 #include "engine/base/solving_context.h"
 #include "engine/graph/duplicate_connections.h"
+#include "engine/graph/replacement_angle_d_node.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_tests.h"
 #include "engine/rules/connections/connection_contacts.h"
@@ -116,22 +118,15 @@ bool relate_double_symmetry_axes(mirror_map &mirrors, identity_choices &choices,
 /// them or crosses them at right angles, and two axes between the same directions do so with each other.
 bool relate_directions(mirror_map &mirrors) {
     angle_equations stated;
-    std::unordered_map<int, g_node *> line_of;
     mirrors.for_each([&](const symmetry &pair) {
-        if (!pair.first.has_direction_kind(true) || pair.first.direction_label == 0 ||
-            pair.second.direction_label == 0)
-            return false;
-        stated.implies_or_adds(pair);
-        for (g_node *each : {&pair.first, &pair.second, &pair.axis})
-            line_of.try_emplace(std::abs(each->direction_label), each);
+        if (pair.first.has_direction_kind(true) && pair.first.direction_label != 0 &&
+            pair.second.direction_label != 0)
+            stated.implies_or_adds(pair);
         return false;
     });
     bool changed = false;
-    for (const auto &[first, second, turned] : stated.implied_classes()) {
-        g_node &one = *line_of.at(first), &other = *line_of.at(second);
-        const bool across = (one.direction_label < 0) != (other.direction_label < 0);
-        changed |= mirrors.relate(one, across != turned ? GRX_PERPENDICULAR : GRX_PARALLEL, other);
-    }
+    for (const auto &[first, type, second] : stated.implied_relations())
+        changed |= mirrors.relate(*first, type, *second);
     return changed;
 }
 
@@ -348,6 +343,28 @@ bool rule_symmetry_family(graph_contents &graph, identity_choices &choices) {
             sub_rule == symmetric_chord_points && current_solving_context().symmetric_count == 0;
         if (mirrors.has_merged() || has_none)
             break;
+    }
+    return changed;
+}
+
+bool rule_right_angles_at_axes(graph_contents &graph) {
+    const mirror_map mirrors(graph);
+    bool changed = false;
+    for (d_node *angle : enabled_connections(graph, GRX_ANGLE)) {
+        const g_node &first = *angle->first_end_node(), &second = *angle->second_end_node();
+        if (angle->value_end || angle->computes_value() || angle->is_out_of_play() || !first.is_line() ||
+            !second.is_line() || share_direction_class(first, second) ||
+            (!mirrors.is_axis(first) && !mirrors.is_axis(second)))
+            continue;
+        // From the other side the relation would hold, but not the angle.
+        const double right_angles = angle->value() / quarter_turn, turns = std::round(right_angles);
+        if (std::abs(right_angles - turns) * quarter_turn > angular_resolution() ||
+            std::abs(std::remainder(*angle->measure(false) - angle->value(), full_turn)) > 0.5 * quarter_turn)
+            continue;
+        new replacement_angle_d_node(*angle,
+                                     std::remainder(turns, 2.0) == 0.0 ? GRX_PARALLEL : GRX_PERPENDICULAR,
+                                     graph.internal_d_list);
+        changed = true;
     }
     return changed;
 }
