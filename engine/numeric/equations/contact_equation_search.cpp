@@ -158,7 +158,7 @@ int curve_contact_rows(const contact_triangle &triangle) {
 /// A tangency that others imply may be implied by the very coincidence that would have to go. Only a solution
 /// can tell.
 bool tangency_is_certain(const numeric_cluster &cluster, const contact_triangle &triangle) {
-    return cluster.has_constraint(triangle.tangency) || triangle.tangency->is_out_of_play() ||
+    return cluster.has_constraint(triangle.tangency) ||
            !(cluster.has_member(triangle.first) || cluster.has_member(triangle.second));
 }
 
