@@ -117,7 +117,7 @@ bool rule_sequence::reduce_drawn_geometry() {
     attempt(census_.equal_distance_count > 0, rule_equal_distance_configurations);
 
     attempt(census_.spline_count > 0, rule_spline_dependences, rule_mode::add);
-    attempt(census_.symmetric_count > 0, rule_right_angles_at_axes);
+    attempt(census_.symmetric_count > 0, rule_right_angles_of_mirrors);
     return std::exchange(has_changed_, false);
 }
 

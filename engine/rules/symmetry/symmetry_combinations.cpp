@@ -318,6 +318,23 @@ bool derive_symmetries(mirror_map &mirrors) {
     });
 }
 
+// ---- Angles with a value ----
+
+/// How many right angles lie between two lines, if the value says so and the drawing does not show them
+/// turned round: from there the relation would hold, but not the angle.
+std::optional<int> right_angles_of(const d_node &angle) {
+    if (angle.value_end || angle.computes_value() || angle.is_out_of_play() ||
+        !angle.first_end_node()->is_line() || !angle.second_end_node()->is_line())
+        return std::nullopt;
+    const double value = angle.value();
+    const int count = static_cast<int>(std::lround(value / quarter_turn));
+    const bool is_turned_round =
+        std::abs(std::remainder(*angle.measure(false) - value, full_turn)) > quarter_turn;
+    return is_turned_round || std::abs(value - count * quarter_turn) > angular_resolution()
+               ? std::nullopt
+               : std::optional(count);
+}
+
 } // namespace
 
 bool rule_symmetry_family(graph_contents &graph, identity_choices &choices) {
@@ -347,22 +364,25 @@ bool rule_symmetry_family(graph_contents &graph, identity_choices &choices) {
     return changed;
 }
 
-bool rule_right_angles_at_axes(graph_contents &graph) {
-    const mirror_map mirrors(graph);
+bool rule_right_angles_of_mirrors(graph_contents &graph) {
+    std::vector<d_node *> angles = enabled_connections(graph, GRX_ANGLE);
+    std::erase_if(angles, [](const d_node *angle) { return !right_angles_of(*angle); });
+    if (angles.empty())
+        return false;
+    std::unordered_set<int> related;
+    for (const symmetry &pair : enabled_symmetries(graph))
+        for (const g_node *each : {&pair.first, &pair.second, &pair.axis})
+            if (each->is_line())
+                related.insert(std::abs(each->direction_label));
+
     bool changed = false;
-    for (d_node *angle : enabled_connections(graph, GRX_ANGLE)) {
+    for (d_node *angle : angles) {
         const g_node &first = *angle->first_end_node(), &second = *angle->second_end_node();
-        if (angle->value_end || angle->computes_value() || angle->is_out_of_play() || !first.is_line() ||
-            !second.is_line() || share_direction_class(first, second) ||
-            (!mirrors.is_axis(first) && !mirrors.is_axis(second)))
-            continue;
-        // From the other side the relation would hold, but not the angle.
-        const double right_angles = angle->value() / quarter_turn, turns = std::round(right_angles);
-        if (std::abs(right_angles - turns) * quarter_turn > angular_resolution() ||
-            std::abs(std::remainder(*angle->measure(false) - angle->value(), full_turn)) > 0.5 * quarter_turn)
+        if (share_direction_class(first, second) || !related.contains(std::abs(first.direction_label)) ||
+            !related.contains(std::abs(second.direction_label)))
             continue;
         new replacement_angle_d_node(*angle,
-                                     std::remainder(turns, 2.0) == 0.0 ? GRX_PARALLEL : GRX_PERPENDICULAR,
+                                     *right_angles_of(*angle) % 2 == 0 ? GRX_PARALLEL : GRX_PERPENDICULAR,
                                      graph.internal_d_list);
         changed = true;
     }

@@ -21,9 +21,10 @@ bool rule_symmetric_spoke_identity(graph_contents &graph);
 bool rule_symmetry_family(graph_contents &graph, identity_choices &choices);
 /// Points, lines and circles that mirrored connections determine are images too, or at least of one radius.
 bool rule_symmetric_circles(graph_contents &graph);
-/// What stands across an axis is its own image, also where an angle with a value puts it there. Comes last,
-/// so that an angle that repeats what the figure implies is still there to be found over-defined.
-bool rule_right_angles_at_axes(graph_contents &graph);
+/// Restates the angles whose values make axes and mirrored lines parallel or perpendicular, since what stands
+/// across an axis is its own image. Comes last, so that an angle that repeats what the figure implies is
+/// still there to be found over-defined.
+bool rule_right_angles_of_mirrors(graph_contents &graph);
 
 /// Retires the incidence that a classic figure implies: midlines, parallelograms, mirrored contacts.
 void prune_symmetry_family(graph_contents &graph);
