@@ -42,9 +42,12 @@ void add_marked_neighbours(const g_node &geometry, visited_set<g_node> &moving) 
 class moving_part {
 public:
     explicit moving_part(const node_list &planned) : planned_(planned) {
-        for (g_node *geometry : planned.members<g_node>())
+        for (g_node *geometry : planned.members<g_node>()) {
             if (is_moved(*geometry))
                 geometry_.insert(geometry);
+            if (geometry->drag && moves_by_transform(geometry->drag_type()))
+                add_glued_geometry(*geometry);
+        }
         spread();
         add_owner_groups();
         spread();
@@ -54,6 +57,18 @@ public:
     const visit_mark &connections() const { return connections_.mark(); }
 
 private:
+    /// Where the sketch takes the pull back, it moves what is glued to the dragged geometry as well.
+    void add_glued_geometry(g_node &dragged) {
+        visited_set<g_node> glued;
+        glued.insert(&dragged);
+        for (int next = 0; next < glued.size(); ++next) {
+            geometry_.insert(glued[next]);
+            for (const link_end *end : glued[next]->links.all())
+                if (end->partner_end() && end->dimension()->simple_identity_or_concentric())
+                    glued.insert(end->far_node());
+        }
+    }
+
     void spread() {
         for (; next_ < geometry_.size(); ++next_) {
             add_connections(*geometry_[next_], connections_);
