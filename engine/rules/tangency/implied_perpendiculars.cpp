@@ -58,7 +58,8 @@ private:
         perpendicular_at_common_contact(circle, tangent, touch);
         perpendicular_between_parallel_tangents(circle, tangent, touch);
         figure f{&touch};
-        if (g_node *contact = f.crossing(&circle, &tangent)) {
+        // What touches a circle in its centre touches a point.
+        if (g_node *contact = f.crossing(&circle, &tangent); contact && lie_apart(*contact, circle)) {
             perpendicular_at_tangency(f, circle, tangent, *contact, touch);
             perpendicular_by_congruent_circle(f, circle, tangent, *contact, touch);
         }
