@@ -31,14 +31,16 @@ solve_line bisector_of(const g_node &first, const g_node &second, const g_node &
     const auto foot_on = [place](const g_node &end) {
         return closest_point(place, *end.shape).value_or(place);
     };
-    const vector2 between = foot_on(first) - foot_on(second), way = foot_on(first) - place;
-    if (!first.is_line() || between.length() >= linear_resolution())
-        return {place, unit_vector(between).perpendicular()};
-    // Beside lines that are drawn as one, the way to both. From their crossing no way leads to either, and
-    // their own bisector has to do.
-    return {place, way.length() >= linear_resolution()
-                       ? unit_vector(way)
-                       : bisector_axis(*first.shape, *second.shape, false).direction};
+    // Beside lines that are drawn as one it runs across both.
+    if (const vector2 way = foot_on(first) - place; first.is_line() && way.length() >= linear_resolution() &&
+                                                    are_drawn_identical(*first.shape, *second.shape))
+        return {place, unit_vector(way)};
+    const vector2 between = foot_on(first) - foot_on(second);
+    // From the crossing of two lines no way leads to either, and their own bisector has to do.
+    const vector2 heading = first.is_line() && between.length() < linear_resolution()
+                                ? bisector_axis(*first.shape, *second.shape, false).direction
+                                : unit_vector(between).perpendicular();
+    return {place, heading};
 }
 
 /// Lets a bisector start each solve where the ends are. A drag has it made while they are displaced.

@@ -69,7 +69,8 @@ void hub_record_relation(d_node &spoke) {
     relation = side_code_relation(spokes[0]->access->offset_side, spokes[1]->access->offset_side);
     // The middle lies between parallels wherever it is drawn: beside both, it would pull them into one line.
     // Only those that are drawn as one may stay so.
-    if (first.is_line() && first.same_direction_label(second) && !are_identical(*first.shape, *second.shape))
+    if (first.is_line() && first.same_direction_label(second) &&
+        !are_drawn_identical(*first.shape, *second.shape))
         relation = dot(first.shape->line_direction(), second.shape->line_direction()) < 0.0 ? SAME_SIDES
                                                                                             : OPPOSITE_SIDES;
 }

@@ -156,6 +156,11 @@ bool are_identical(const solve_geometry &first, const solve_geometry &second, do
     }
 }
 
+bool are_drawn_identical(const solve_geometry &first, const solve_geometry &second) {
+    const evaluation_mode_scope as_drawn(MODE_UNMOVED);
+    return are_identical(first, second);
+}
+
 bool are_incident(const solve_geometry &first, const solve_geometry &second, double linear_tolerance,
                   double angular_tolerance) {
     if (are_like_kinds(first.kind, second.kind))

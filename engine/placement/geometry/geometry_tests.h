@@ -46,6 +46,8 @@ bool same_minor_radius(const solve_geometry &first, const solve_geometry &second
 bool are_identical(const solve_geometry &first, const solve_geometry &second,
                    double linear_tolerance = linear_resolution(),
                    double angular_tolerance = angular_resolution());
+/// The same before anything has moved.
+bool are_drawn_identical(const solve_geometry &first, const solve_geometry &second);
 
 /// Like geometries that are identical, or a point that lies on the other geometry.
 bool are_incident(const solve_geometry &first, const solve_geometry &second,
