@@ -112,14 +112,21 @@ void mechanism::add_condition(const dimension &source) {
     if (source.direction_line)
         added.ends.push_back(index_.at(source.direction_line));
 
-    std::pair<double, unsigned> best{HUGE_VAL, 0};
+    // Circles of one size leave a choice. Of the branches that hold, the last one measures from near side to
+    // near side, and goes on doing so when a size changes.
+    const double noise = 1e-9 * size_;
+    double least = HUGE_VAL;
+    unsigned chosen = 0;
     numbers missed;
     for (; added.branch < (source.ends.size() > 2 ? branches_of_gap : 1) * branches_of_gap; ++added.branch) {
         missed.clear();
         add_residuals(added, missed);
-        best = std::min(best, {length_of(missed), added.branch});
+        if (const double by = length_of(missed); by <= least + noise) {
+            least = std::min(least, by);
+            chosen = added.branch;
+        }
     }
-    added.branch = best.second;
+    added.branch = chosen;
     conditions_.push_back(added);
 }
 
