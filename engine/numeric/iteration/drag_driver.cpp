@@ -54,6 +54,11 @@ iteration_result drag_driver::run() {
         if (steps == step_limit || check_abort() || !find_step())
             return iteration_result::failed;
         const bool stationary = step_length() <= linear_resolution();
+        if (stationary && !has_settled_multipliers()) {
+            std::copy_n(solution.begin() + unknowns, rows, multipliers.begin());
+            ++steps;
+            continue;
+        }
         const bool taken = step_curvature() > 0.0 && try_step();
         if (stationary) {
             // A radius that was in the way at first may want to grow now that the rest has moved.
@@ -135,6 +140,15 @@ double drag_driver::step_length() const {
     for (int column = 0; column < unknowns; ++column)
         longest = std::max(longest, std::abs(solution[column]));
     return longest;
+}
+
+/// Near a place where branches cross, the multipliers are so large that the rows look far too curved, and the
+/// next step comes to nothing wherever the target is. Rows are curved by about one over the cluster's size.
+bool drag_driver::has_settled_multipliers() const {
+    double change = 0.0;
+    for (int row = 0; row < rows; ++row)
+        change = std::max(change, std::abs(solution[unknowns + row] - multipliers[row]));
+    return change <= cluster.scale;
 }
 
 /// d . (H + damping) d. Where it is not positive the step leads towards a farthest place, not a nearest.

@@ -33,6 +33,7 @@ private:
     void fill_bordered_system();
     bool find_step();
     double step_length() const;
+    bool has_settled_multipliers() const;
     double step_curvature() const;
     bool try_step();
     bool return_to_equations();
