@@ -73,9 +73,12 @@ bool dimension_equation::counts_in_mode(trial_pass pass) const {
 
 bool dimension_equation::is_redundancy_candidate() const { return !has_own_value(connection); }
 
-// The distances between parallel lines mean nothing without the PARALLEL.
+// The iteration leaves these to shared unknowns, so they would hold on there, and something else would be one
+// too many.
 bool dimension_equation::can_drop() const {
-    return connection.type != GRX_PARALLEL && !has_own_value(connection);
+    const bool is_left_to_labels = connection.type == GRX_PARALLEL || connection.type == GRX_PERPENDICULAR ||
+                                   connection.type == GRX_EQUAL_RADIUS;
+    return !is_left_to_labels && !has_own_value(connection);
 }
 
 void dimension_equation::drop(bool redundant) { drop_constraint(connection, redundant); }

@@ -133,21 +133,25 @@ std::vector<bool> find_surplus_rows(const sparse_matrix &matrix, const std::vect
     sparse_elimination elimination;
     std::vector<bool> surplus;
     const int rank = elimination.find_rank(matrix, least_remainder, surplus);
+    const auto loses_needed_row = [&] {
+        for (int row = 0; row < matrix.rows(); ++row)
+            if (surplus[row] && !can_go[row])
+                return true;
+        return false;
+    };
     const auto find_lost_rows = [&](const std::vector<bool> *wanted_late) {
         // A row that nearly depends on the others is a poor one to keep, if a later one can take its place.
-        for (const double remainder : {1e-1, 1e-2, 1e-3, 1e-5, least_remainder})
-            if (elimination.find_rank(matrix, remainder, surplus, wanted_late) == rank)
+        for (const double remainder : {1e-1, 1e-2, 1e-3, 1e-5, least_remainder}) {
+            const bool is_enough = elimination.find_rank(matrix, remainder, surplus, wanted_late) == rank;
+            for (int row = 0; row < matrix.rows(); ++row)
+                surplus[row] = elimination.has_lost(row);
+            if (is_enough && !(wanted_late && loses_needed_row()))
                 break;
-        for (int row = 0; row < matrix.rows(); ++row)
-            surplus[row] = elimination.has_lost(row);
+        }
     };
     find_lost_rows(nullptr);
-    for (int row = 0; row < matrix.rows(); ++row) {
-        if (surplus[row] && !can_go[row]) {
-            find_lost_rows(&can_go);
-            break;
-        }
-    }
+    if (loses_needed_row())
+        find_lost_rows(&can_go);
     return surplus;
 }
 
