@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <cmath>
 #include <ranges>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -232,6 +233,37 @@ bool redundancy_analysis::implies_drag_hold() {
     renumber_rows(is_in_force);
     return std::ranges::any_of(std::views::iota(0, static_cast<int>(surplus.size())),
                                [&](int row) { return is_hold[row] && surplus[row]; });
+}
+
+std::vector<g_node *> redundancy_analysis::held_in_vain() {
+    std::vector<std::pair<equation *, g_node *>> kept;
+    std::unordered_set<const equation *> holds;
+    for (const constraint_record &record : cluster.constraints) {
+        const d_node *dimension = record.connection->as_d_node();
+        if (g_node *geometry = kept_from_turning(*record.connection); geometry && record.equation)
+            kept.push_back({record.equation, geometry});
+        if (is_drag_hold(*record.connection) || (dimension && dimension->always_satisfied()))
+            holds.insert(record.equation);
+    }
+    if (kept.empty())
+        return {};
+
+    // A direction may follow from distances, but only where these hold.
+    restore_dropped();
+    renumber_rows([&holds](const equation &member) { return !holds.contains(&member); });
+    if (!settle_dependent_rows(stepper))
+        return {};
+    std::vector<bool> can_go(cluster.rows);
+    for (const auto &[hold, geometry] : kept)
+        cluster.append_rows(*hold);
+    can_go.resize(cluster.rows, true);
+    stepper.fill_jacobian();
+    const std::vector<bool> surplus = find_surplus_rows(stepper.jacobian, can_go);
+    std::vector<g_node *> found;
+    for (const auto &[hold, geometry] : kept)
+        if (surplus[hold->first_row])
+            found.push_back(geometry);
+    return found;
 }
 
 /// What `drop_implied_constraints` does, with one proof for all: a large drawing that has one implied

@@ -8,6 +8,7 @@
 namespace sketch_solver {
 
 class cluster_stepper;
+class g_node;
 class numeric_cluster;
 class start_values;
 struct constraint_record;
@@ -45,6 +46,9 @@ public:
     /// Whether the other constraints already give a place, direction or radius that a drag holds and is to
     /// move. Where they hold, such a row looks implied, and others with it.
     bool implies_drag_hold();
+    /// Finds the shifted geometries that the sketch itself keeps from turning. A hold on their direction only
+    /// takes a freedom from the place. For a cluster that has been refused.
+    std::vector<g_node *> held_in_vain();
 
 private:
     /// What a trial solve does when its system is singular.

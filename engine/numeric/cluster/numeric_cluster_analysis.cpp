@@ -128,10 +128,17 @@ public:
 
     analysis_result run(bool ratio_wanted) {
         const analysis_result judged = judge(ratio_wanted);
-        const bool follows_drag = judged != analysis_result::accepted || !is_dragging() ||
-                                  cluster.redundant_freedoms() == 0 ||
-                                  !redundancy_analysis(stepper).implies_drag_hold();
-        return follows_drag ? judged : analysis_result::refused;
+        if (!is_dragging() || judged == analysis_result::partial)
+            return judged;
+        if (judged == analysis_result::refused) {
+            if (cluster.pass == cluster_pass::thorough)
+                for (const g_node *shifted : redundancy_analysis(stepper).held_in_vain())
+                    shifted->drag->role = DRAG_TIE_LOOSENED;
+            return judged;
+        }
+        return cluster.redundant_freedoms() > 0 && redundancy_analysis(stepper).implies_drag_hold()
+                   ? analysis_result::refused
+                   : judged;
     }
 
     double ratio = 0.0;

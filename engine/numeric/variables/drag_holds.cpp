@@ -41,14 +41,16 @@ bool is_drag_hold(const connector &connection) {
     return is_dragged_radius(connection) || handle_of(connection);
 }
 
+g_node *kept_from_turning(const connector &connection) {
+    if (const d_node *tie = connection.as_d_node(); tie && tie->type == GRX_PARALLEL && handle_of(*tie))
+        for (g_node *end : {tie->first_end_node(), tie->second_end_node()})
+            if (end->drag && end->drag->type == GRX_DT_TRANSLATION)
+                return end;
+    return nullptr;
+}
+
 bool is_moving_drag_hold(const connector &connection) {
-    const auto is_shifted = [](const g_node *end) {
-        return end->drag && end->drag->type == GRX_DT_TRANSLATION;
-    };
-    const d_node *tie = connection.as_d_node();
-    const bool keeps_direction = tie && tie->type == GRX_PARALLEL &&
-                                 (is_shifted(tie->first_end_node()) || is_shifted(tie->second_end_node()));
-    return is_drag_hold(connection) && !keeps_direction;
+    return is_drag_hold(connection) && !kept_from_turning(connection);
 }
 
 drag_holds::drag_holds(numeric_cluster &cluster) {

@@ -11,6 +11,8 @@ struct constraint_record;
 
 /// The connection keeps a dragged place, direction or radius at its target.
 bool is_drag_hold(const connector &connection);
+/// The shifted geometry whose direction the connection holds; null when it is no such hold.
+g_node *kept_from_turning(const connector &connection);
 /// The steps of the drag can change what this hold asks for. A shift turns nothing.
 bool is_moving_drag_hold(const connector &connection);
 
