@@ -34,8 +34,9 @@ enum reset_option : unsigned {
 
 /// How the plan of a drag first treats the first dragged geometry.
 enum class drag_start {
-    held,  ///< at its target; it is loosened only if the count of freedoms demands it
-    pulled ///< towards its target, in one system with all that hangs on it
+    held,   ///< at its target; it is loosened only if the count of freedoms demands it
+    joined, ///< the same, in one system with all that hangs on it
+    pulled  ///< towards its target, in one system with all that hangs on it
 };
 
 /// The answer of one drag call for one partition.
@@ -436,11 +437,12 @@ private:
     void distribute_drag(listed_geometries listed);
     bool continues_drag(listed_geometries listed, const drag_settings &settings) const;
     report_basis resume_drag();
-    bool plan_pulled_system(g_node &pulled);
+    bool plan_one_system(g_node &pulled);
     bool plan_drag(listed_geometries listed, const drag_settings &settings, solve_mode mode,
                    drag_start start = drag_start::held);
     bool could_give_way();
     bool may_have_miscounted(listed_geometries listed);
+    bool is_worth_one_system(listed_geometries listed);
     bool has_collapsed_circle();
     bool replan_relaxed(listed_geometries listed, const drag_settings &settings, report_basis basis,
                         drag_start start);

@@ -172,11 +172,17 @@ drag_outcome node_graph::dynamic_evaluate_core(listed_geometries listed, const d
     const report_basis basis = continues ? resume_drag() : REPORT_AGAINST_OLDER;
     bool completed =
         (continues || plan_drag(listed, settings, settings.mode)) && solve_drag(listed, settings);
+    const auto try_with = [&](drag_start start) {
+        completed = replan_relaxed(listed, settings, basis, start) && solve_drag(listed, settings);
+    };
     if (completed && !all_done_ && is_impossible_step(listed) && could_give_way())
-        completed = replan_relaxed(listed, settings, basis, drag_start::held) && solve_drag(listed, settings);
+        try_with(drag_start::held);
+    // A construction takes only one geometry at a time out of the way of the others.
+    if (completed && !all_done_ && drag_start_ == drag_start::held && is_impossible_step(listed) &&
+        is_worth_one_system(listed))
+        try_with(drag_start::joined);
     if (completed && may_have_miscounted(listed) && (is_impossible_step(listed) || has_collapsed_circle()))
-        completed =
-            replan_relaxed(listed, settings, basis, drag_start::pulled) && solve_drag(listed, settings);
+        try_with(drag_start::pulled);
     if (!completed) {
         abandon_evaluation();
         return {};
@@ -285,8 +291,11 @@ bool node_graph::could_give_way() {
 /// Whether not even the small trial step could be made. Then the freedoms are not where the plan has counted
 /// them: a theorem may tie the dragged geometry down and leave another one free instead.
 bool node_graph::may_have_miscounted(listed_geometries listed) {
-    if (!trial_broke_down_ || drag_start_ == drag_start::pulled || listed.empty() ||
-        !current_options().solve_non_algebraic)
+    return trial_broke_down_ && drag_start_ != drag_start::pulled && is_worth_one_system(listed);
+}
+
+bool node_graph::is_worth_one_system(listed_geometries listed) {
+    if (listed.empty() || !current_options().solve_non_algebraic)
         return false;
     const listed_geometry &first = listed.front();
     if (!(first.geometry->has_position_kind() || first.geometry->is_line()) ||
@@ -337,8 +346,8 @@ void node_graph::nudge_listed(listed_geometries listed) {
 
 /// An iteration finds the freedoms where they really are. What it does not take is left for the levels. No
 /// point of a line can be pulled, so that is held, and moves if its holds only repeat what the sketch says.
-bool node_graph::plan_pulled_system(g_node &pulled) {
-    if (!pulled.is_line())
+bool node_graph::plan_one_system(g_node &pulled) {
+    if (drag_start_ == drag_start::pulled && !pulled.is_line())
         pulled.relax_drag(true, unknown_list);
     const scoped_value as_one_system(plans_one_system_, true);
     const bool completed = partition_levels(false);

@@ -96,7 +96,7 @@ bool node_graph::distribute(listed_geometries listed) {
     if (drags_against_fixed)
         nudge_listed(listed);
 
-    if (is_dragging() && drag_start_ == drag_start::pulled && !plan_pulled_system(*listed.front().geometry))
+    if (is_dragging() && drag_start_ != drag_start::held && !plan_one_system(*listed.front().geometry))
         return false;
     // In a drag, what is left over may yet be solved when the dragged geometry is loosened.
     if (!partition_levels(!is_dragging() || listed.empty()))
