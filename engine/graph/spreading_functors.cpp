@@ -207,6 +207,9 @@ bool transform_node_functor::visit_node(g_node &geometry) {
     if (!geometry.containing_set()) {
         geometry.transform_by_current(resized_ && geometry.same_set(*resized_) ? full_ : without_offsets_);
         geometry.lower_mode_word(level_);
+        // The next step moves it on from where its own links then put it.
+        if (!full_.is_full_identity())
+            geometry.mark_scale_dependent();
     }
     return true;
 }
