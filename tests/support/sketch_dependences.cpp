@@ -30,12 +30,13 @@ vector2 followed_place(const figure &followed) {
 
 bool is_in_force(const dimension &dependence) {
     const geometry &curve = *dependence.ends[0];
-    // Of several for one control point, the first.
-    const auto first = std::ranges::find_if(curve.dependences, [&](const dimension *other) {
-        return !other->erased && other->control_point == dependence.control_point;
-    });
-    return curve.kind == GRX_PARAMETRIC && first != curve.dependences.end() && *first == &dependence &&
-           dependence.control_point >= 0 && dependence.control_point < std::ssize(curve.control_points);
+    // Of several for one control point only the first ever counts. Were another to take over when that is
+    // erased, the curve would have to change without a solve.
+    const auto first =
+        std::ranges::find(curve.dependences, dependence.control_point, &dimension::control_point);
+    return curve.kind == GRX_PARAMETRIC && !dependence.erased && first != curve.dependences.end() &&
+           *first == &dependence && dependence.control_point >= 0 &&
+           dependence.control_point < std::ssize(curve.control_points);
 }
 
 /// Such a curve never comes to rest.
