@@ -4,6 +4,7 @@
 #include "engine/nodes/g_node/group_links.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/nodes/g_node/neighbour_searches.h"
+#include "engine/nodes/patterns/pattern_node.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/search_budget.h"
 #include "engine/nodes/sets/set_node.h"
@@ -13,6 +14,7 @@
 #include "engine/placement/cases/pair_measures.h"
 #include "engine/placement/cases/pair_move.h"
 #include "engine/placement/drivers/connection_queries.h"
+#include "engine/placement/drivers/pattern_spokes.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_moves.h"
 
@@ -205,12 +207,19 @@ bool is_true_middle(const link_end &spoke, const link_end &other) {
            find_coincident_link(*connection.hub_second_geometry(), line);
 }
 
-bool is_midpoint_spoke(const link_end &end) {
-    return has_type(end, GRX_MIDPOINT_SPOKE) || has_type(end, GRX_MIDPOINT_END_SPOKE);
+/// Two lines of a ring hold its centre on one of their bisectors.
+bool holds_ring_on_bisector(const link_end &end) {
+    return has_type(end, GRX_PATTERN_SPOKE) && end.owner_node()->kind() == GRX_CIRCULAR_PATTERN &&
+           end.dimension()->hub_first_geometry()->is_line() && end.dimension()->needs_position_test();
+}
+
+bool holds_halfway(const link_end &end) {
+    return has_type(end, GRX_MIDPOINT_SPOKE) || has_type(end, GRX_MIDPOINT_END_SPOKE) ||
+           holds_ring_on_bisector(end);
 }
 
 /// The link as a distance from one geometry: an end from the middle, the middle from a `bisector` made here.
-pair_move move_through_midpoint(const link_end &end, std::optional<solve_line> &bisector) {
+pair_move move_to_halfway(const link_end &end, std::optional<solve_line> &bisector) {
     const d_node &connection = *end.dimension();
     pair_move move = move_of(end);
     if (connection.type == GRX_MIDPOINT_END_SPOKE)
@@ -218,16 +227,19 @@ pair_move move_through_midpoint(const link_end &end, std::optional<solve_line> &
     else if (connection.type == GRX_MIDPOINT_SPOKE)
         move.second = &bisector.emplace(bisector_of(*connection.hub_first_geometry(),
                                                     *connection.hub_second_geometry(), *end.owner_node()));
+    else if (holds_ring_on_bisector(end))
+        return incidence(*end.owner_node()->as_pattern()->defining_node->shape,
+                         bisector.emplace(centre_locus_line(instances_of(connection))));
     return move;
 }
 
-double midpoint_measure(const link_end &first, const link_end &second) {
+double measure_halfway(const link_end &first, const link_end &second) {
     if (is_true_middle(first, second) || is_true_middle(second, first))
         return always_placeable;
     std::optional<solve_line> first_bisector;
     std::optional<solve_line> second_bisector;
-    return curve_pair_measure(move_through_midpoint(first, first_bisector),
-                              move_through_midpoint(second, second_bisector));
+    return curve_pair_measure(move_to_halfway(first, first_bisector),
+                              move_to_halfway(second, second_bisector));
 }
 
 /// A symmetry that has given up its positions holds a point on the normal from its partner to the axis.
@@ -259,8 +271,8 @@ double two_link_measure(g_node &geometry, const link_end &first, const link_end 
     const d_node &other = *second.dimension();
     if (one.always_satisfied() || other.always_satisfied())
         return always_placeable;
-    if (is_midpoint_spoke(first) || is_midpoint_spoke(second))
-        return midpoint_measure(first, second);
+    if (holds_halfway(first) || holds_halfway(second))
+        return measure_halfway(first, second);
     if (holds_on_normal(first) && !other.hub_of() && !geometry.is_free_circle())
         return measure_on_normal(first, second);
     if (holds_on_normal(second) && !one.hub_of() && !geometry.is_free_circle())
