@@ -100,6 +100,19 @@ void spread_over_definition(std::span<d_node *const> directions) {
     }
 }
 
+/// Of a surplus among the engine's own connections the application hears nothing. Then those of its
+/// connections are to blame for which they act.
+void blame_what_others_act_for(std::span<connector *const> stated) {
+    const auto is_blamed = [](const connector *connection) {
+        return connection->public_status >= D_OVER_DEFINED && connection->public_status < D_NOT_SOLVED;
+    };
+    if (std::ranges::any_of(stated, is_blamed))
+        return;
+    for (connector *connection : stated)
+        if (connection->public_status == D_NOT_SOLVED && is_retired(*connection))
+            connection->merge_d_status(D_OVER_DEFINED);
+}
+
 /// One round of measuring the connections that count as solved. What does not hold takes its network back.
 class final_check {
 public:
@@ -338,6 +351,12 @@ void node_graph::derive_public_statuses() {
                 directions.push_back(&dimension);
         });
         spread_over_definition(directions);
+
+        std::vector<connector *> stated;
+        for (const node_list *list : {&application_d_list, &application_r_list, &application_e_list})
+            for (connector *connection : in_focus<connector>(*list))
+                stated.push_back(connection);
+        blame_what_others_act_for(stated);
     }
 
     for (d_node *dimension : in_focus<d_node>(application_d_list)) {

@@ -246,9 +246,6 @@ void d_node::settle_pruned_state() {
         if (const std::vector<d_node *> path = coincidence_path(*this); !path.empty())
             implied = std::ranges::min(path, {}, &d_node::state)->state;
     cap_state(status_is_resolved(implied) ? RESOLVED : implied);
-    // Nobody could be told of a contradiction in which only a connection of the engine takes part.
-    if (replaced_by && replaced_by->state == OVER_DEF)
-        cap_state(OVER_DEF);
 }
 
 void d_node::merge_status_from_ends() {

@@ -109,19 +109,19 @@ public:
     /// The first of each class stays.
     void prune_images() {
         fixed_images lines(patterns_);
-        std::vector<d_node *> staying(static_cast<std::size_t>(classes_.size()));
+        std::vector<const d_node *> staying(static_cast<std::size_t>(classes_.size()));
         for (int index = 0; index < static_cast<int>(contacts_.size()); ++index) {
             d_node &contact = *contacts_[index];
             const auto place = classes_.find({0, index});
             if (!place || contact.first_end->is_disabled())
                 continue;
-            d_node *&first = staying[place->root];
+            const d_node *&first = staying[place->root];
             if (contact.type == GRX_COINCIDENT && contact.is_out_of_play())
                 lines.note(contact);
             if (!first)
                 first = &contact;
-            else if (!contact.has_flag(D_PARAMETER_NODES) && contact.retire(PRUNED) && first->is_internal())
-                contact.replaced_by = first;
+            else if (!contact.has_flag(D_PARAMETER_NODES))
+                contact.retire(PRUNED);
         }
         lines.release_lines();
     }
