@@ -3,6 +3,7 @@
 #include "engine/evaluation/node_graph.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/groups/owner_group_node.h"
+#include "engine/nodes/patterns/pattern_node.h"
 #include "engine/nodes/sets/set_node.h"
 
 #include <algorithm>
@@ -19,6 +20,12 @@ bool is_moved(const g_node &geometry) {
     return geometry.drag || !geometry.shape->transform_at(THIRD_TRANSFORM).is_full_identity() ||
            (geometry.is_scale_dependent() && !is_marked_as_a_precaution(geometry)) ||
            (geometry.group && geometry.group->is_scale_dependent());
+}
+
+/// The scan sees no motion of such a pattern, but the application has to hear of its step.
+bool takes_its_step_from_another(g_node &geometry) {
+    const pattern_node *pattern = geometry.as_pattern();
+    return pattern && pattern->pattern_shape().has_reference_geometry();
 }
 
 void add_connections(const g_node &geometry, visited_set<connector> &connections) {
@@ -43,7 +50,7 @@ class moving_part {
 public:
     explicit moving_part(const node_list &planned) : planned_(planned) {
         for (g_node *geometry : planned.members<g_node>()) {
-            if (is_moved(*geometry))
+            if (is_moved(*geometry) || takes_its_step_from_another(*geometry))
                 geometry_.insert(geometry);
             if (geometry->drag && moves_by_transform(geometry->drag_type()))
                 add_glued_geometry(*geometry);
