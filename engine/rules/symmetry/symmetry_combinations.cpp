@@ -193,8 +193,11 @@ private:
             if (std::abs(is_the_axis ? cross(along, axis) : dot(along, axis)) >= angular_resolution())
                 return false;
         }
-        return is_the_axis ? pair.first.is_point() && mirrors_.relate(line, GRX_IDENTICAL, pair.axis)
-                           : mirrors_.relate(line, GRX_PERPENDICULAR, pair.axis);
+        if (is_the_axis)
+            return pair.first.is_point() && mirrors_.relate(line, GRX_IDENTICAL, pair.axis);
+        // Otherwise the two points are one.
+        return are_nearer_perpendicular(line, pair.axis) &&
+               mirrors_.relate(line, GRX_PERPENDICULAR, pair.axis);
     }
 
     static vector2 anchored_direction(const g_node &line, const g_node &anchor) {
