@@ -157,7 +157,6 @@ bool is_determined_by_count(const numeric_cluster &cluster) {
 
 struct loose_cluster {
     std::unique_ptr<numeric_cluster> cluster;
-    bool is_sound = false;
     bool is_fit = false;
 };
 
@@ -179,9 +178,9 @@ loose_cluster analyse_loose_cluster(g_node &seed) {
         options.analyse_overdefined = options.allow_partial = current_options().analyse_overdefined;
         result = cluster->solve(nullptr, options);
     }
-    const bool is_sound = result == analysis_result::accepted;
-    const bool is_fit = is_sound && (has_inner_freedom(*cluster) || is_held_by_repetition(seed));
-    return {std::move(cluster), is_sound, is_fit};
+    const bool is_fit =
+        result == analysis_result::accepted && (has_inner_freedom(*cluster) || is_held_by_repetition(seed));
+    return {std::move(cluster), is_fit};
 }
 
 } // namespace
@@ -216,8 +215,8 @@ bool make_clusters_on_frame(node_graph &graph) {
 }
 
 bool make_loose_cluster(node_graph &graph, g_node &seed, refused_members &refused) {
-    const bool is_refused =
-        refused.of_any.contains(&seed) && !(refused.of_sound.contains(&seed) && is_held_by_repetition(seed));
+    // Where a construction would throw the seed away, what others have left behind since may well be sound.
+    const bool is_refused = refused.contains(&seed) && !is_held_by_repetition(seed);
     if (!current_options().solve_non_algebraic || !can_seed_cluster(seed) || is_refused)
         return false;
     loose_cluster found = analyse_loose_cluster(seed);
@@ -225,9 +224,7 @@ bool make_loose_cluster(node_graph &graph, g_node &seed, refused_members &refuse
     ptr_stack<set_node> rejoined;
     if (!found.is_fit) {
         for (const member_record &record : found.cluster->members) {
-            refused.of_any.insert(record.node);
-            if (found.is_sound)
-                refused.of_sound.insert(record.node);
+            refused.insert(record.node);
             if (set_node *set = as_set(record.node); set && set->take_back_displaced_anchors())
                 rejoined.push(set);
         }

@@ -14,15 +14,11 @@ enum class cluster_pass;
 bool make_numeric_clusters(node_graph &graph, cluster_pass pass, bool analyse);
 
 /// The members of the clusters that `make_loose_cluster` has refused.
-struct refused_members {
-    std::unordered_set<const g_node *> of_any;
-    /// Their cluster is sound and only has no freedom. It still serves a seed whose links repeat each other.
-    std::unordered_set<const g_node *> of_sound;
-};
+using refused_members = std::unordered_set<const g_node *>;
 
 /// Adds all that is left of the network around `seed` to the plan as one cluster, if that is sound and has a
-/// freedom to give way with. Otherwise its members join `refused`, and are not tried as seeds again. Answers
-/// whether the graph has changed.
+/// freedom to give way with. Otherwise its members join `refused`, and are not tried as seeds again unless
+/// their links nearly repeat each other. Answers whether the graph has changed.
 bool make_loose_cluster(node_graph &graph, g_node &seed, refused_members &refused);
 
 /// For a large sketch in which many figures without a closed form hang on geometry that has one: makes each a
