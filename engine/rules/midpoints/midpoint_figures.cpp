@@ -5,6 +5,7 @@
 #include "engine/graph/shared_distances.h"
 #include "engine/rules/connections/connection_pruning.h"
 #include "engine/rules/connections/figure.h"
+#include "engine/rules/connections/figure_searches.h"
 #include "engine/rules/midpoints/midpoint_hubs.h"
 #include "engine/rules/midpoints/midpoint_rules.h"
 
@@ -225,7 +226,8 @@ private:
                 make_parallel_instead(f, *midline, *third, first, second);
     }
 
-    /// The midline is then held by the parallelism and one of the two middles.
+    /// The midline is then held by the parallelism and one of the two middles. Where the drawing shows the
+    /// two lines to cross, it is two corners that are one.
     void make_parallel_instead(const figure &f, g_node &midline, g_node &model, const halved_segment &first,
                                const halved_segment &second) {
         link_end *implied = find_link_into_set(*second.middle, midline, GRX_COINCIDENT);
@@ -235,7 +237,8 @@ private:
         if (implied->dimension()->is_out_of_play() || !f.stands() ||
             !lie_apart(*first.middle, *second.middle) ||
             !are_distinct({&midline, &model, first.carrier, second.carrier}) ||
-            (!is_parallel && (share_direction_class(midline, model) || !midline.pair_not_both_held(model))))
+            (!is_parallel && (share_direction_class(midline, model) || lines_cross(midline, model) ||
+                              !midline.pair_not_both_held(model))))
             return;
         // What another rule has added, that rule takes away again.
         if (is_parallel && implied->dimension()->is_internal())
