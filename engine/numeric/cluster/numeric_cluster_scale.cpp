@@ -112,6 +112,10 @@ void numeric_cluster::set_scale() {
         if (box.largest_side() > linear_resolution())
             scale_with_origin = box.largest_side();
     }
+    if (std::ranges::any_of(members, [](const member_record &record) { return record.node->is_line(); })) {
+        scale = std::max(scale, least_reach_of_lines());
+        scale_with_origin = std::max(scale_with_origin, scale);
+    }
     use_angular_factor();
 }
 

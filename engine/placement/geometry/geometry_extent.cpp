@@ -1,9 +1,11 @@
 #include "engine/placement/geometry/geometry_extent.h"
 
 #include "engine/base/bounding_box.h"
+#include "engine/base/resolution_context.h"
 #include "engine/nodes/shapes/solve_scalar.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace sketch_solver {
 
@@ -51,6 +53,14 @@ void add_to_bounding_box(const solve_geometry &shape, bounding_box &box) {
     default:
         break;
     }
+}
+
+double least_reach_of_lines() {
+    constexpr double share_of_drawing = 0.03;
+    // A drawing of lines through one place has no size; this lies halfway between the smallest and the
+    // largest length.
+    const double middling_length = std::sqrt(linear_resolution() * model_size());
+    return std::max(share_of_drawing * current_mode_record().box.largest_side(), middling_length);
 }
 
 } // namespace sketch_solver

@@ -9,4 +9,8 @@ struct bounding_box;
 /// and (-v, -v); sets and linear patterns add nothing.
 void add_to_bounding_box(const solve_geometry &shape, bounding_box &box);
 
+/// Lines have no ends. However near to one another the places on a line are drawn, it is seen across some of
+/// the drawing, and a turn moves it by that much.
+double least_reach_of_lines();
+
 } // namespace sketch_solver
