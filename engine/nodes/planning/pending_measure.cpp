@@ -16,6 +16,7 @@
 #include "engine/placement/drivers/connection_queries.h"
 #include "engine/placement/drivers/pattern_spokes.h"
 #include "engine/placement/geometry/closest_points.h"
+#include "engine/placement/geometry/geometry_extent.h"
 #include "engine/placement/geometry/geometry_moves.h"
 
 #include <algorithm>
@@ -52,10 +53,8 @@ solve_line bisector_of(const g_node &first, const g_node &second, const g_node &
     return {axis.point, axis.direction};
 }
 
-/// The extent of the positions that a line is tied to, whether it is placed from them or they from it. Where
-/// they do not tell, it is seen across some of the drawing.
+/// The extent of the positions that a line is tied to, whether it is placed from them or they from it.
 double extent_of_neighbours(const g_node &line) {
-    constexpr double share_of_drawing = 0.1;
     bounding_box box;
     if (!is_crowded(line))
         for (const link_end *end : line.links.all()) {
@@ -64,8 +63,7 @@ double extent_of_neighbours(const g_node &line) {
             if (mirrors || far.has_position_kind())
                 box.extend(far.shape->position());
         }
-    return box.count_above_one() ? box.largest_side()
-                                 : share_of_drawing * current_mode_record().box.largest_side();
+    return box.count_above_one() ? box.largest_side() : least_reach_of_lines();
 }
 
 /// A free circle that is held at two opposite places keeps its radius by moving far sideways, unless it lies
@@ -248,9 +246,10 @@ bool holds_on_normal(const link_end &end) {
            end.owner_node()->shape->folded_kind() == GRX_POINT;
 }
 
-double measure_on_normal(const link_end &spoke, const link_end &other) {
-    const vector2 axis = spoke.dimension()->hub_third_geometry()->shape->line_direction();
-    return std::abs(cross(axis, pair_normal(move_of(other))));
+/// Across this direction the link lets its geometry slide.
+vector2 held_direction(const link_end &end) {
+    return holds_on_normal(end) ? end.dimension()->hub_third_geometry()->shape->line_direction()
+                                : pair_normal(move_of(end));
 }
 
 /// Whether the links put a point on two curves that are tangent to each other. They never cross, and yet they
@@ -266,19 +265,34 @@ bool is_point_of_tangency(const link_end &first, const link_end &second) {
                }) != nullptr;
 }
 
+/// Whether two points of a line are drawn near to one another, and across the line rather than along it. It
+/// would have to turn far to pass through both.
+bool are_drawn_on_one_another(const link_end &first, const link_end &second) {
+    constexpr double largest_turn = 1.0 / 8.0;
+    if (!first.owner_node()->is_line() || !has_type(first, GRX_COINCIDENT) ||
+        !has_type(second, GRX_COINCIDENT) || !first.far_node()->is_point() || !second.far_node()->is_point())
+        return false;
+    const vector2 gap = first.far_node()->shape->position() - second.far_node()->shape->position();
+    return gap.length() < least_reach_of_lines() &&
+           std::abs(cross(gap, first.owner_node()->shape->line_direction())) > largest_turn * gap.length();
+}
+
 double two_link_measure(g_node &geometry, const link_end &first, const link_end &second) {
     const d_node &one = *first.dimension();
     const d_node &other = *second.dimension();
     if (one.always_satisfied() || other.always_satisfied())
         return always_placeable;
+    if (are_drawn_on_one_another(first, second))
+        return not_held;
     if (holds_halfway(first) || holds_halfway(second))
         return measure_halfway(first, second);
-    if (holds_on_normal(first) && !other.hub_of() && !geometry.is_free_circle())
-        return measure_on_normal(first, second);
-    if (holds_on_normal(second) && !one.hub_of() && !geometry.is_free_circle())
-        return measure_on_normal(second, first);
-    if (one.hub_of() || other.hub_of() || is_point_of_tangency(first, second))
+    const bool first_on_normal = holds_on_normal(first), second_on_normal = holds_on_normal(second);
+    if ((one.hub_of() && !first_on_normal) || (other.hub_of() && !second_on_normal) ||
+        is_point_of_tangency(first, second))
         return always_placeable;
+    if (first_on_normal || second_on_normal)
+        return geometry.is_free_circle() ? always_placeable
+                                         : std::abs(cross(held_direction(first), held_direction(second)));
 
     const bool chooses_radius = geometry.local_code == LOCAL_GROUP
                                     ? geometry.free_circle_group_test(geometry.placement_variant)
@@ -316,6 +330,14 @@ double axis_measure(const link_end &spoke) {
         std::abs(dot(along, first.line_direction())) < std::abs(cross(along, first.line_direction()));
     return stands_across ? std::abs(cross(first.line_direction(), second.line_direction()))
                          : always_placeable;
+}
+
+/// How firmly a line is held whose direction is found apart.
+double measure_without_direction(const g_node &line) {
+    double least = held_at_right_angles;
+    for (const link_end *end : line.links.enabled())
+        least = std::min(least, axis_measure(*end));
+    return least;
 }
 
 double link_measure(g_node &geometry) {
@@ -393,7 +415,7 @@ double local_measure_of(g_node &geometry) {
     case LOCAL_SET_ONE_POINT:
         return held_at_right_angles;
     case LOCAL_SPLIT_PROXY:
-        return geometry.is_circle_kind() ? link_measure(geometry) : held_at_right_angles;
+        return geometry.is_circle_kind() ? link_measure(geometry) : measure_without_direction(geometry);
     case LOCAL_SYMMETRIC_PAIR:
         return mirror_pair_measure(geometry);
     case LOCAL_SPOKE_CHAIN:
