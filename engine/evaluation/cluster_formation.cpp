@@ -167,19 +167,30 @@ loose_cluster analyse_loose_cluster(g_node &seed) {
     if (is_determined_by_count(*cluster))
         return {std::move(cluster)};
 
-    analysis_options options{.analyse_unsolved = current_options().analyse_unsolved};
-    cluster = std::make_unique<numeric_cluster>(&seed, cluster_pass::quick);
-    analysis_result result = cluster->solve(nullptr, options);
-    // Links that nearly repeat each other in the drawing often do so exactly in the solution.
+    const auto is_sound = [&](cluster_pass pass, analysis_options options) {
+        cluster = std::make_unique<numeric_cluster>(&seed, pass);
+        return cluster->solve(nullptr, options) == analysis_result::accepted;
+    };
+    const bool analyse_unsolved = current_options().analyse_unsolved;
+    // Without leave to find some of it over-defined, constraints that are implied would not be looked at.
+    const bool analyse_overdefined = current_options().analyse_overdefined;
     constexpr std::size_t most_members_to_analyse = 60;
-    if (result != analysis_result::accepted && cluster->members.size() <= most_members_to_analyse) {
-        cluster = std::make_unique<numeric_cluster>(&seed, cluster_pass::thorough);
-        // Without leave to find some of it over-defined, constraints that are implied would not be looked at.
-        options.analyse_overdefined = options.allow_partial = current_options().analyse_overdefined;
-        result = cluster->solve(nullptr, options);
+    // Links that nearly repeat each other in the drawing often do so exactly in the solution.
+    if (is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved}) ||
+        (cluster->members.size() <= most_members_to_analyse &&
+         is_sound(cluster_pass::thorough, {.allow_partial = analyse_overdefined,
+                                           .analyse_unsolved = analyse_unsolved,
+                                           .analyse_overdefined = analyse_overdefined}))) {
+        // For one geometry alone the closed form is as good, and more exact.
+        const bool is_fit =
+            cluster->members.size() > 1 && (has_inner_freedom(*cluster) || is_held_by_repetition(seed));
+        return {std::move(cluster), is_fit};
     }
+    // Where they do not, a cluster that has a freedom to spare can keep them apart.
     const bool is_fit =
-        result == analysis_result::accepted && (has_inner_freedom(*cluster) || is_held_by_repetition(seed));
+        cluster->members.size() <= most_members_to_analyse &&
+        is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved, .allow_weak_rows = true}) &&
+        has_inner_freedom(*cluster);
     return {std::move(cluster), is_fit};
 }
 

@@ -47,6 +47,8 @@ struct analysis_options {
     /// Without it only a cluster that `requires_numeric` is looked at.
     bool analyse_unsolved = true;
     bool analyse_overdefined = false;
+    /// Rows that all but repeat each other in the drawing count as independent.
+    bool allow_weak_rows = false;
 };
 
 struct iteration_options {

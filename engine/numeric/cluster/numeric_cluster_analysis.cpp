@@ -124,7 +124,7 @@ class system_analysis {
 public:
     system_analysis(numeric_cluster &built_cluster, analysis_options options)
         : cluster(built_cluster), stepper(cluster), allow_partial(options.allow_partial),
-          analyse_overdefined(options.analyse_overdefined) {}
+          analyse_overdefined(options.analyse_overdefined), allow_weak_rows(options.allow_weak_rows) {}
 
     analysis_result run(bool ratio_wanted) {
         const analysis_result judged = judge(ratio_wanted);
@@ -170,7 +170,7 @@ private:
                 return analysis_result::refused;
         }
         const rank_result found = stepper.rank_test(nullptr, {.loose = cluster.near_circular_ellipse});
-        if (found.rank + found.extra != cluster.rows) {
+        if (found.rank + (allow_weak_rows ? 0 : found.extra) != cluster.rows) {
             // What passes in a large cluster must pass in a small one.
             if (!ratio_wanted && !eliminates_first &&
                 redundancy_analysis(stepper).is_sound_without_implied_constraints(drawn))
@@ -275,6 +275,7 @@ private:
     cluster_stepper stepper;
     const bool allow_partial;
     const bool analyse_overdefined;
+    const bool allow_weak_rows;
 };
 
 } // namespace
