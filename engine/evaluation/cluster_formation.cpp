@@ -181,9 +181,7 @@ loose_cluster analyse_loose_cluster(g_node &seed) {
          is_sound(cluster_pass::thorough, {.allow_partial = analyse_overdefined,
                                            .analyse_unsolved = analyse_unsolved,
                                            .analyse_overdefined = analyse_overdefined}))) {
-        // For one geometry alone the closed form is as good, and more exact.
-        const bool is_fit =
-            cluster->members.size() > 1 && (has_inner_freedom(*cluster) || is_held_by_repetition(seed));
+        const bool is_fit = has_inner_freedom(*cluster) || is_held_by_repetition(seed);
         return {std::move(cluster), is_fit};
     }
     // Where they do not, a cluster that has a freedom to spare can keep them apart.
@@ -226,11 +224,13 @@ bool make_clusters_on_frame(node_graph &graph) {
 }
 
 bool make_loose_cluster(node_graph &graph, g_node &seed, refused_members &refused) {
-    // Where a construction would throw the seed away, what others have left behind since may well be sound.
-    const bool is_refused = refused.contains(&seed) && !is_held_by_repetition(seed);
-    if (!current_options().solve_non_algebraic || !can_seed_cluster(seed) || is_refused)
+    // Where a construction would throw the seed away, what others have left of its network may well be sound.
+    const bool asks_again = refused.contains(&seed);
+    if (!current_options().solve_non_algebraic || !can_seed_cluster(seed) ||
+        (asks_again && !is_held_by_repetition(seed)))
         return false;
     loose_cluster found = analyse_loose_cluster(seed);
+    found.is_fit = found.is_fit && !(asks_again && found.cluster->members.size() == 1);
     // Sets that only a closed form could bring to their anchors have to take these back first.
     ptr_stack<set_node> rejoined;
     if (!found.is_fit) {

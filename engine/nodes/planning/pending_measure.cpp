@@ -53,8 +53,10 @@ solve_line bisector_of(const g_node &first, const g_node &second, const g_node &
     return {axis.point, axis.direction};
 }
 
-/// The extent of the positions that a line is tied to, whether it is placed from them or they from it.
+/// The extent of the positions that a line is tied to, whether it is placed from them or they from it. Where
+/// they do not tell, it is seen across some of the drawing.
 double extent_of_neighbours(const g_node &line) {
+    constexpr double share_of_drawing = 0.1;
     bounding_box box;
     if (!is_crowded(line))
         for (const link_end *end : line.links.all()) {
@@ -63,7 +65,8 @@ double extent_of_neighbours(const g_node &line) {
             if (mirrors || far.has_position_kind())
                 box.extend(far.shape->position());
         }
-    return box.count_above_one() ? box.largest_side() : least_reach_of_lines();
+    return box.count_above_one() ? box.largest_side()
+                                 : share_of_drawing * current_mode_record().box.largest_side();
 }
 
 /// A free circle that is held at two opposite places keeps its radius by moving far sideways, unless it lies

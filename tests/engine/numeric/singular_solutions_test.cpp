@@ -248,5 +248,37 @@ TEST(a_line_through_one_place_twice, keeps_its_direction) {
     EXPECT_NEAR(runner.drawing().geometries().front().direction.x, 0.0, 0.01);
 }
 
+// The axis stands across four edges that are parallel only in the solution. It has its direction from one of
+// them, and lies between the points that it mirrors, not where the edges cross.
+TEST(a_singular_solution, has_its_cross_axis_near_the_points_that_it_mirrors) {
+    EXPECT_EQ(failure_of(R"(
+        point end_1 1.02513 6.64159
+        point hole_1 -3.92557 0.79311
+        line long_axis -0.01522 -0.01105 -0.36208 0.9324
+        line edge_1 -3.744733383253501 0.3457367088086878 -0.3630903742918635 0.9317539267942982 fixed
+        point end_2 5.2381 -4.19342
+        point hole_2 2.3546 3.27096
+        point hole_3 3.9127 -0.8148
+        line edge_4 -2.51098 -2.78015 0.36475 -0.93373
+        line edge_2 2.50801 2.7935 -0.36298 0.93037
+        line edge_3 3.73347 -0.34126 0.36268 -0.93242
+        line cross_axis -0.01475 -0.01866 0.93222 0.3638
+        symmetric hole_1 hole_2 long_axis
+        coincident edge_3 hole_3
+        coincident end_2 edge_3
+        symmetric edge_2 edge_1 long_axis
+        perpendicular cross_axis edge_4
+        coincident edge_1 hole_1
+        symmetric edge_4 edge_3 long_axis
+        coincident end_1 edge_2
+        symmetric end_2 end_1 cross_axis
+        symmetric hole_3 hole_2 cross_axis
+        evaluate
+        expect-solved
+        expect-near end_2 5.24 -4.19 0.2
+    )"),
+              "");
+}
+
 } // namespace
 } // namespace sketch_solver::test
