@@ -144,7 +144,8 @@ bool value_node::finish_solution(const finish_options &options) {
         return true;
     const std::optional<double> measured = measure_value();
     value = measured.value_or(value);
-    return measured.has_value();
+    // A cluster that solves the value goes on from what is known of it.
+    return measured || group;
 }
 
 void value_node::shift_freedom(std::span<const double> increments) { value += increments.front(); }

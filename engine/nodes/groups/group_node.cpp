@@ -235,9 +235,8 @@ bool solved_group_node::finish_solution(const finish_options &options) {
 
     // A cluster that is pulled itself keeps to its branch anyway.
     const bool follows_drag = top_owner()->is_dragging() && !cluster->drag && !options.refresh;
-    const iteration_options wanted{.allow_partial = options.report,
-                                   .pre_move = options.follow,
-                                   .shows_freedoms = !options.report && !top_owner()->is_dragging()};
+    const iteration_options wanted{
+        .allow_partial = options.report, .pre_move = options.follow, .use = use_of_solution(options.report)};
     const iteration_result result =
         follows_drag ? iterate_continuously(*cluster, wanted) : cluster->iterate(wanted);
     if (result == iteration_result::rank_deficient) {
@@ -276,30 +275,57 @@ bool solved_group_node::finish_solution(const finish_options &options) {
     return true;
 }
 
+/// A scan or a drag compares no solutions.
+solution_use solved_group_node::use_of_solution(bool is_result) {
+    if (top_owner()->is_dragging())
+        return solution_use::none;
+    if (!is_result) {
+        is_compared_ = true;
+        return solution_use::shows_freedoms;
+    }
+    return std::exchange(is_compared_, false) ? solution_use::notes_freedoms : solution_use::none;
+}
+
 bool solved_group_node::stages_disagree() const {
     if (has_trial_failed_)
         return true;
-    const auto any_differs = [this](const std::vector<member_record> &records, double tolerance) {
-        return std::ranges::any_of(records, [&](const member_record &record) {
-            if (record.node->is_variable())
-                return !record.node->has_direction() && cluster->rows == cluster->unknowns &&
-                       !record.node->shape->radii_unchanged();
-            return !record.node->is_auxiliary_node() &&
-                   (change_mask(*record.node->shape, tolerance, tolerance / cluster->scale) &
-                    ~sizes_left_alone(record)) != 0;
-        });
+    const auto differs = [this](const member_record &record, double tolerance) {
+        if (record.node->is_variable())
+            return !record.node->has_direction() && cluster->rows == cluster->unknowns &&
+                   !record.node->shape->radii_unchanged();
+        return !record.node->is_auxiliary_node() &&
+               (change_mask(*record.node->shape, tolerance, tolerance / cluster->scale) &
+                ~sizes_left_alone(record)) != 0;
     };
-    // The freedoms of a cluster show as differences too, but only of the size of a nudge.
-    constexpr double gross_share = 0.05;
     const double slight = 10.0 * linear_resolution();
-    const bool is_determined = cluster->rows == cluster->unknowns && !cluster->referred.empty() &&
-                               !any_differs(cluster->referred, slight);
-    return any_differs(cluster->members, is_determined ? slight : gross_share * cluster->scale) &&
+    const auto differs_slightly = [&](const member_record &record) { return differs(record, slight); };
+    const auto belies_freedom = [&](const member_record &record) {
+        if (record.freedom == member_freedom::some)
+            return !record.node->is_auxiliary_node() && !differs_slightly(record);
+        const bool is_determined =
+            record.freedom == member_freedom::none || cluster->rows == cluster->unknowns;
+        return is_determined && differs_slightly(record);
+    };
+    if (!cluster->referred.empty() && std::ranges::none_of(cluster->referred, differs_slightly) &&
+        std::ranges::any_of(cluster->members, belies_freedom))
+        return !is_moved_as_one();
+
+    // What is loose shows as a difference too, but never of such a size.
+    constexpr double gross_share = 0.05;
+    return std::ranges::any_of(
+               cluster->members,
+               [&](const member_record &record) { return differs(record, gross_share * cluster->scale); }) &&
            !is_moved_as_one();
 }
 
 std::vector<g_node *> solved_group_node::isolated_members() const {
-    return cluster->isolated_members(has_trial_failed_);
+    const bool count_tells = has_trial_failed_ && cluster->rows == cluster->unknowns;
+    std::vector<g_node *> isolated;
+    for (const member_record &record : cluster->members)
+        if (record.freedom == member_freedom::none || record.freedom == member_freedom::some ||
+            (record.freedom == member_freedom::unclear && count_tells))
+            isolated.push_back(record.node);
+    return isolated;
 }
 
 /// The members float, and the stages have only left them in different places.

@@ -10,6 +10,8 @@
 
 namespace sketch_solver {
 
+enum class solution_use;
+
 struct scaling_about_point;
 
 /// The nodes that enabled connections, angular ones aside, join to a start node. They are solved at any size,
@@ -85,7 +87,9 @@ public:
     /// After both stages: whether they have left the members further apart than their freedoms explain, or
     /// the first has found no solution.
     bool stages_disagree() const;
-    /// Those of the cluster. From a dead end, where no nudged start finds a solution, the count alone tells.
+    /// The members whose freedoms the cluster shows by itself when it is solved from its own solution: there
+    /// they need no nudge, which might lead to another solution close by. At a dead end, where no nudged
+    /// start finds a solution, the count alone tells that there are no freedoms.
     std::vector<g_node *> isolated_members() const;
 
     group_kind group_query() const override { return GROUP_SOLVED_CLUSTER; }
@@ -104,7 +108,11 @@ private:
     bool is_moved_as_one() const;
     g_node *first_geometry_member() const;
 
+    solution_use use_of_solution(bool is_result);
+
     bool has_trial_failed_ = false;
+    /// A trial has been solved, and the result has not yet.
+    bool is_compared_ = false;
 };
 
 /// The members of a numeric cluster with dependent dimensions. It solves nothing; it marks them in every

@@ -23,6 +23,14 @@ enum class component_fix {
 /// Which tangencies may be taken for granted at a point where two geometries touch.
 enum class contact_trust { none, certain, implied };
 
+/// What the equations of a cluster leave a member at the last solution.
+enum class member_freedom {
+    not_theirs, ///< others have a say in it, or it is held so that the cluster stays where it is
+    unclear,    ///< the equations depend on each other there
+    none,       ///< it can only move with what the cluster is placed from
+    some
+};
+
 enum class constraint_state { redundant = 1, in_force = 2 };
 
 /// What a cluster knows about one of its geometries while its equations stand. `g_node::cluster_record`
@@ -47,6 +55,7 @@ struct member_record {
     /// only holds its `vars`: the unknowns are those of the set.
     int own_code = 0;
     geometry_vars vars;
+    member_freedom freedom = member_freedom::not_theirs;
 
     explicit member_record(g_node *geometry) : node(geometry) {}
 

@@ -51,6 +51,13 @@ struct analysis_options {
     bool allow_weak_rows = false;
 };
 
+/// Two solutions are compared to tell what is free.
+enum class solution_use {
+    none,
+    notes_freedoms, ///< it is the result: the members' records tell what can move from there
+    shows_freedoms  ///< it is there to be compared with the result, from which it starts: all that can moves
+};
+
 struct iteration_options {
     /// Dependent rows are marked over-defined instead of just failing.
     bool allow_partial = false;
@@ -58,8 +65,7 @@ struct iteration_options {
     bool pre_move = false;
     /// After a failure the members go back to where they stood at the call.
     bool restore = false;
-    /// The solution is only there to be compared with another one, which tells what is free.
-    bool shows_freedoms = false;
+    solution_use use = solution_use::none;
 };
 
 inline bool has_converged(iteration_result result) {
@@ -98,10 +104,6 @@ public:
     analysis_result solve(double *ratio, analysis_options options);
     /// Moves the members until the constraints hold; after a failure their trial moves are dropped.
     iteration_result iterate(iteration_options options);
-    /// The members that, from where they stand, can only move with what they are placed from. There are none
-    /// unless there are as many equations as unknowns, and they are independent, which at a dead end the
-    /// analysis has found elsewhere.
-    std::vector<g_node *> isolated_members(bool is_at_dead_end);
     /// Measures `scale` and `centre`, which `iterate` needs.
     void set_scale();
     /// Brings the geometries that are best suited to anchor a free cluster to the front.

@@ -59,12 +59,24 @@ private:
     std::array<vector2, 4> vertices_{};
 };
 
-iteration_result run_driver(numeric_cluster &cluster, newton_options options, bool shows_freedoms) {
+void solve_from_nudged_solution(cluster_stepper &stepper, newton_options options) {
+    start_values solution;
+    solution.save(stepper.cluster);
+    stepper.perturb(1.0);
+    if (!has_converged(search_solution(stepper, options))) {
+        solution.restore(stepper.cluster);
+        stepper.begin_iteration();
+    }
+}
+
+iteration_result run_driver(numeric_cluster &cluster, newton_options options, solution_use use) {
     cluster_stepper stepper(cluster);
     const iteration_result result =
         cluster.drag ? drag_driver(stepper).run() : search_solution(stepper, options);
-    if (shows_freedoms && !cluster.drag && has_converged(result))
-        move_along_freedoms(stepper);
+    if (has_converged(result) && use == solution_use::notes_freedoms)
+        note_freedoms(stepper);
+    if (has_converged(result) && use == solution_use::shows_freedoms && !move_along_freedoms(stepper))
+        solve_from_nudged_solution(stepper, options);
     if (has_converged(result))
         stepper.commit(result == iteration_result::converged ? accuracy::rounding : accuracy::resolution);
     else
@@ -80,7 +92,7 @@ stage_outcome run_stage(numeric_cluster &cluster, bool hold_lone_curve, const it
         outcome.held_lone_curve = builder.held_lone_curve();
         outcome.result = run_driver(
             cluster, {.allow_partial = wanted.allow_partial, .last_stage = !outcome.held_lone_curve},
-            wanted.shows_freedoms);
+            wanted.use);
     }
     cluster.clear_equations();
     cluster.release_records();
@@ -126,16 +138,6 @@ iteration_result solve_dependent_equations(numeric_cluster &cluster) {
     cluster.clear_equations();
     cluster.release_records();
     return result;
-}
-
-/// A freedom that no constraint of the cluster settles is held, or has a row of its own.
-bool is_anchored(const numeric_cluster &cluster) {
-    for (const equation *member : cluster.equations.members<equation>())
-        if (member->kind() == equation_kind::gauge)
-            return true;
-    return std::ranges::any_of(cluster.members, [](const member_record &record) {
-        return std::ranges::count(record.fixed, component_fix::anchored) > 0;
-    });
 }
 
 /// The attempts of one iteration of a cluster. Each takes up where the last has left off, or starts again.
@@ -297,19 +299,6 @@ iteration_result numeric_cluster::iterate(iteration_options options) {
         reload_curve_help(*curve->source_node(), this);
     trim_storage();
     return result;
-}
-
-std::vector<g_node *> numeric_cluster::isolated_members(bool is_at_dead_end) {
-    use_angular_factor();
-    std::vector<g_node *> isolated;
-    if (cluster_builder(*this).build_stage_equations(false) && rows == unknowns && !is_anchored(*this) &&
-        (is_at_dead_end || cluster_stepper(*this).has_independent_rows()))
-        for (const member_record &record : members)
-            if (std::ranges::count(record.fixed, component_fix::inactive) == 0)
-                isolated.push_back(record.node);
-    clear_equations();
-    release_records();
-    return isolated;
 }
 
 } // namespace sketch_solver

@@ -170,15 +170,20 @@ bool cluster_stepper::find_least_squares_step() {
 }
 
 bool cluster_stepper::find_free_step() {
-    const dense_vector offsets = irregular_offsets();
+    // Freedoms often come in simple proportions, as 1 to -2 to 1. To those no evenly spaced numbers are a
+    // match, but cosines of whole numbers never cancel out.
+    const double length = slight_length();
+    dense_vector wish(cluster.unknowns);
+    for (int column = 0; column < cluster.unknowns; ++column)
+        wish[column] = length * std::cos(column);
     residuals.zero();
     for (int row = 0; row < cluster.rows; ++row)
         for (const auto [column, value] : jacobian.row(row))
-            residuals[row] += value * offsets[column];
+            residuals[row] += value * wish[column];
     if (!find_newton_step())
         return false;
     for (int column = 0; column < cluster.unknowns; ++column)
-        step[column] += offsets[column];
+        step[column] += wish[column];
     return true;
 }
 
@@ -317,12 +322,15 @@ void cluster_stepper::after_step(bool step_taken, step_options options) {
         merit();
 }
 
-/// One for each unknown, of up to half a percent of the cluster's size.
+double cluster_stepper::slight_length() const {
+    return cluster.scale / std::max(100.0, static_cast<double>(cluster.members.size()));
+}
+
+/// One for each unknown, of up to half a slight length.
 dense_vector cluster_stepper::irregular_offsets() const {
     constexpr double first_phase = 0.2;
     constexpr double phase_step = 0.179238475;
-    // In a long row of small figures a hundredth of the whole would turn each of them inside out.
-    const double amplitude = cluster.scale / std::max(100.0, static_cast<double>(cluster.members.size()));
+    const double amplitude = slight_length();
     dense_vector offsets(cluster.unknowns);
     double phase = first_phase;
     for (double &offset : offsets) {

@@ -88,8 +88,8 @@ public:
     bool find_newton_step();
     /// The step for a singular system; false when the equations do not depend on the unknowns at all.
     bool find_least_squares_step();
-    /// The step that `perturb` takes, as far as the linearised equations let it; false when they are
-    /// singular.
+    /// A step along all freedoms that the linearised equations leave, of up to a slight length; false when
+    /// they are singular.
     bool find_free_step();
     /// Whether the step takes the members, on the whole, back to where they are drawn.
     bool leads_towards_drawing() const;
@@ -111,6 +111,9 @@ public:
     /// Displaces all unknowns irregularly by up to `factor` times half a percent of the cluster's size, to
     /// leave special positions. The same in every run.
     void perturb(double factor);
+    /// A hundredth of the cluster's size, or less where that would turn the small figures of a long row
+    /// inside out.
+    double slight_length() const;
     /// Publishes the values that the equations have found, and notes how good the members' places are.
     void commit(accuracy reached);
     /// Drops the moves of a solve that has failed.
