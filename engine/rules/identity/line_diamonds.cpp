@@ -11,7 +11,9 @@
 
 #include <algorithm>
 #include <numbers>
+#include <optional>
 #include <ranges>
+#include <unordered_set>
 
 namespace sketch_solver {
 
@@ -94,20 +96,47 @@ g_node *application_member(g_node &geometry) {
     return nullptr;
 }
 
-/// How far from `corner` the geometry is drawn that hangs on the lines, or that they mirror.
-double reach_of_lines(const diamond &lines, vector2 corner) {
+/// How far from `corner` the geometry is drawn that hangs on the line, or that it mirrors.
+double reach_of_line(g_node &line, vector2 corner) {
     double reach = 0.0;
-    for (g_node *line : {&lines.x(), &lines.y()})
-        find_group_link(*line, link_scope::enabled, CROWDED_LINK_COUNT, [&](const link_end &end) {
-            const d_node &link = *end.dimension();
-            const g_node &far = link.hub_of() ? *link.hub_first_geometry() : *end.far_node();
-            if (far.has_position_kind())
-                reach = std::max(reach, (place_of(far) - corner).length());
-            else if (far.is_line() && !link.is_angular_type())
-                reach = std::max(reach, std::abs(height_over(far, corner)));
-            return false;
-        });
+    find_group_link(line, link_scope::enabled, CROWDED_LINK_COUNT, [&](const link_end &end) {
+        const d_node &link = *end.dimension();
+        const g_node &far = link.hub_of() ? *link.hub_first_geometry() : *end.far_node();
+        if (far.has_position_kind())
+            reach = std::max(reach, (place_of(far) - corner).length());
+        else if (far.is_line() && !link.is_angular_type())
+            reach = std::max(reach, std::abs(height_over(far, corner)));
+        return false;
+    });
     return reach;
+}
+
+/// The directions that fixed lines have.
+class fixed_directions {
+public:
+    /// Expects the fixed geometry in front.
+    explicit fixed_directions(const node_list &geometries) {
+        for (const g_node *geometry : geometries.members<g_node>()) {
+            if (!geometry->is_plainly_fixed())
+                break;
+            if (geometry->is_line() && geometry->direction_label != 0)
+                labels_.insert(std::abs(geometry->direction_label));
+        }
+    }
+
+    bool hold(const g_node &line) const { return labels_.contains(std::abs(line.direction_label)); }
+
+private:
+    std::unordered_set<int> labels_;
+};
+
+/// Of what moves when the two lines become one: that with less on it turns, unless its direction is fixed.
+double reach_of_turn(const diamond &lines, vector2 corner, const fixed_directions &fixed) {
+    if (fixed.hold(lines.x()))
+        return reach_of_line(lines.y(), corner);
+    if (fixed.hold(lines.y()))
+        return reach_of_line(lines.x(), corner);
+    return std::min(reach_of_line(lines.x(), corner), reach_of_line(lines.y(), corner));
 }
 
 bool are_drawn_across(const diamond &lines) {
@@ -116,13 +145,13 @@ bool are_drawn_across(const diamond &lines) {
 }
 
 /// One line, unless that changes the drawing more than one point does.
-zero_diamond_choice zero_diamond_proposal(const diamond &lines) {
+zero_diamond_choice zero_diamond_proposal(const diamond &lines, const fixed_directions &fixed) {
     const vector2 x = lines.x().shape->line_direction(), y = lines.y().shape->line_direction();
     const double gap = (place_of(lines.p()) - place_of(lines.q())).length();
     if (gap < linear_resolution() || are_drawn_across(lines))
         return GRX_ZD_POINTS;
-    return gap < std::abs(cross(x, y)) * reach_of_lines(lines, place_of(lines.p())) ? GRX_ZD_POINTS
-                                                                                    : GRX_ZD_LINES;
+    return gap < std::abs(cross(x, y)) * reach_of_turn(lines, place_of(lines.p()), fixed) ? GRX_ZD_POINTS
+                                                                                          : GRX_ZD_LINES;
 }
 
 /// GRX_ZD_DEFAULT if the application cannot be asked or leaves it to us.
@@ -211,7 +240,9 @@ private:
         const std::array<int, 2> points = serials_of_points(lines);
         if (choices_.is_needless(points))
             return retire_implied_contact(lines);
-        const zero_diamond_choice proposal = zero_diamond_proposal(lines);
+        if (!held_)
+            held_.emplace(graph_.unknown_list);
+        const zero_diamond_choice proposal = zero_diamond_proposal(lines, *held_);
         const zero_diamond_choice answer = ask_zero_diamond(lines, proposal);
         const bool is_own_choice = answer == GRX_ZD_DEFAULT;
         if (unite(lines, is_own_choice ? proposal : answer) && is_own_choice && points[0] != 0)
@@ -259,6 +290,7 @@ private:
     graph_contents &graph_;
     identity_choices &choices_;
     diamond_evidence evidence_;
+    std::optional<fixed_directions> held_; ///< from the first choice on; most plans make none
     bool has_changed_ = false;
 };
 
