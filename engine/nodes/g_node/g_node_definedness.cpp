@@ -304,20 +304,12 @@ int defined_freedom_count(const node_family &family) {
     return count;
 }
 
-bool comes_from_fixed(const link_end &end) {
-    return end.connection()->is_r_node() ||
-           (end.connection()->is_d_node() && end.far_node()->is_plainly_fixed());
-}
-
-/// With `by_fixed_alone` only connections to fixed geometry count.
-bool aspects_covered(const g_node &geometry, const node_family &family, bool by_fixed_alone) {
+bool aspects_covered(const g_node &geometry, const node_family &family) {
     aspect_count count;
     ptr_stack<const link_end> defining;
     for (const g_node *member : family)
         for (const link_list *list : {&member->links, &member->radius_links, &member->term_links})
             for (const link_end *end : list->all()) {
-                if (by_fixed_alone && !comes_from_fixed(*end))
-                    continue;
                 const int taken = defined_freedoms(*end);
                 const auto says_the_same = [end](const link_end *known) {
                     return known->connection() == end->connection() || connections_equivalent(*end, *known);
@@ -389,10 +381,9 @@ private:
 
     void try_to_promote(g_node &geometry) {
         const node_family family(geometry);
-        // Between fixed geometry there are only separate places, and the solves have ended in two of them.
         if (!family.group_has_well_defined() &&
-            (defined_freedom_count(family) < geometry.freedoms ||
-             !aspects_covered(geometry, family, has_plainly_moved(geometry))))
+            (has_plainly_moved(geometry) || defined_freedom_count(family) < geometry.freedoms ||
+             !aspects_covered(geometry, family)))
             return;
 
         // The neighbours of a member that was well defined before have seen it so, or have yet to be tested.

@@ -38,6 +38,22 @@ TEST(a_singular_solution, is_refined_until_what_it_implies_holds) {
               "");
 }
 
+// A circle of a known radius that has two distances from one centre can still go round it.
+TEST(a_singular_solution, leaves_free_what_its_equations_repeat) {
+    EXPECT_EQ(failure_of(R"(
+        circle outer -4 0 4 fixed
+        circle inner -4 0 2 fixed
+        circle loose 1.98206 -0.00764 1.98675
+        equal_distance inner loose outer inner
+        tangent outer loose
+        equal_radius loose inner
+        evaluate
+        expect-solved
+        expect-status loose 11
+    )"),
+              "");
+}
+
 // A trial solve that failed would show no freedom.
 TEST(a_singular_solution, is_kept_when_newton_runs_away_from_it) {
     EXPECT_EQ(failure_of(R"(
