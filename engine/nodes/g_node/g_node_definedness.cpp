@@ -226,8 +226,8 @@ bool connections_equivalent(const link_end &new_end, const link_end &known_end) 
     case GRX_LINE:
         return have_one_centre(first_far, second_far);
     case GRX_CIRCLE:
-        // Between parallel tangents a circle can still slide, once its radius is known.
-        return first->type == GRX_TANGENT && second->type == GRX_TANGENT &&
+        // Once its radius is known, a circle can still slide between parallels, and roll about one centre.
+        return first->freedoms_taken == 1 && second->freedoms_taken == 1 &&
                !(geometry.underdefined_word & GRX_RADIUS_UNDERDEFINED) &&
                (parallel_lines(first_far, second_far) || have_one_centre(first_far, second_far));
     default:
