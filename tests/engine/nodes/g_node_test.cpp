@@ -270,6 +270,8 @@ TEST_F(definedness, connections_that_say_the_same_count_once) {
     EXPECT_EQ(status_when_placed_from(line(up), GRX_DISTANCE, point(), circle({}, 1)), UNDER_DEF);
     EXPECT_EQ(status_when_placed_from(circle(up, 1), GRX_TANGENT, line(), line(2.0 * up)), UNDER_DEF);
     EXPECT_EQ(status_when_placed_from(circle(up, 1), GRX_TANGENT, line(), line({1, 0}, up)), WELL_DEF);
+    EXPECT_EQ(status_when_placed_from(circle(2.0 * up, 1), GRX_DISTANCE, point(), circle({}, 1)), UNDER_DEF);
+    EXPECT_EQ(status_when_placed_from(circle(2.0 * up, 1), GRX_DISTANCE, point(), point(1, 0)), WELL_DEF);
 }
 
 TEST_F(definedness, a_line_at_a_zero_angle_to_a_fixed_one_can_still_be_shifted) {
