@@ -20,6 +20,8 @@ namespace sketch_solver {
 namespace {
 
 constexpr double cosine_of_eighth_turn = 0.5 * std::numbers::sqrt2;
+/// A line that leans by less, ten degrees, passes for a rough drawing of the other.
+constexpr double sine_of_slight_lean = 0.17;
 
 void bring_fixed_geometry_to_front(const node_list &geometries) {
     std::vector<g_node *> fixed;
@@ -130,13 +132,15 @@ private:
     std::unordered_set<int> labels_;
 };
 
-/// Of what moves when the two lines become one: that with less on it turns, unless its direction is fixed.
-double reach_of_turn(const diamond &lines, vector2 corner, const fixed_directions &fixed) {
+/// Of what moves when the two lines become one. Where one leans only slightly, that with less on it turns,
+/// unless its direction is fixed.
+double reach_of_turn(const diamond &lines, double lean, vector2 corner, const fixed_directions &fixed) {
+    const double on_x = reach_of_line(lines.x(), corner), on_y = reach_of_line(lines.y(), corner);
+    if (lean > sine_of_slight_lean)
+        return std::max(on_x, on_y);
     if (fixed.hold(lines.x()))
-        return reach_of_line(lines.y(), corner);
-    if (fixed.hold(lines.y()))
-        return reach_of_line(lines.x(), corner);
-    return std::min(reach_of_line(lines.x(), corner), reach_of_line(lines.y(), corner));
+        return on_y;
+    return fixed.hold(lines.y()) ? on_x : std::min(on_x, on_y);
 }
 
 bool are_drawn_across(const diamond &lines) {
@@ -146,12 +150,12 @@ bool are_drawn_across(const diamond &lines) {
 
 /// One line, unless that changes the drawing more than one point does.
 zero_diamond_choice zero_diamond_proposal(const diamond &lines, const fixed_directions &fixed) {
-    const vector2 x = lines.x().shape->line_direction(), y = lines.y().shape->line_direction();
-    const double gap = (place_of(lines.p()) - place_of(lines.q())).length();
+    const vector2 corner = place_of(lines.p());
+    const double gap = (corner - place_of(lines.q())).length();
     if (gap < linear_resolution() || are_drawn_across(lines))
         return GRX_ZD_POINTS;
-    return gap < std::abs(cross(x, y)) * reach_of_turn(lines, place_of(lines.p()), fixed) ? GRX_ZD_POINTS
-                                                                                          : GRX_ZD_LINES;
+    const double lean = std::abs(cross(lines.x().shape->line_direction(), lines.y().shape->line_direction()));
+    return gap < lean * reach_of_turn(lines, lean, corner, fixed) ? GRX_ZD_POINTS : GRX_ZD_LINES;
 }
 
 /// GRX_ZD_DEFAULT if the application cannot be asked or leaves it to us.
