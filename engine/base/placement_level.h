@@ -6,7 +6,7 @@ namespace sketch_solver {
 
 /// How well a placement succeeded. Levels combine by taking the smaller one: a node keeps the worst level
 /// that went into its position in its mode word.
-enum placement_level : int {
+enum placement_level : short {
     LEVEL_NOT_PLACED = 0,
     LEVEL_APPROXIMATE = 1, ///< on a double root, or good to the resolution only
     LEVEL_EXACT = 2,       ///< good to rounding

@@ -460,7 +460,8 @@ private:
     /// and not in that of the memory: along it a pass waits for every node before it knows the next. Empty
     /// from each change of the list to the next stage.
     std::vector<node *> planned_;
-    std::vector<node *> planned_by_age_; ///< the same nodes in the order in which they were made
+    std::vector<node *> planned_by_age_;      ///< the same nodes in the order in which they were made
+    std::vector<d_node *> helped_dimensions_; ///< those with help points, noted with the plan
 
     evaluation_kind fresh_kind_ = KIND_EVALUATE; ///< what the next fresh evaluation is for
     evaluation_state state_ = STATE_NOT_EVALUATED;

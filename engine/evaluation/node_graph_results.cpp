@@ -257,7 +257,7 @@ void node_graph::assign_statuses() {
     });
     for_each_parameter([](p_node &parameter) { parameter.well_defined_status(); });
     regrade_dependent_curves();
-    g_node::refine_definedness_of(resolved_list);
+    g_node::refine_definedness_of(std::span(planned_).first(planned_.size() - 1));
     regrade_dependent_curves();
 }
 

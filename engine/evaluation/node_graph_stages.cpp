@@ -48,13 +48,6 @@ cyclic_counter nudge_step_for(const node &nudged) {
     return counter;
 }
 
-void nudge_help_points(const node_list &dimensions) {
-    const double distance = nudge_length();
-    for (d_node *dimension : dimensions.members<d_node>())
-        if (dimension->state == RESOLVED && !is_spoke(dimension->type) && dimension->access->help_kind() > 0)
-            dimension->access->shift_help(nudge_step_for(*dimension).ratio(), distance);
-}
-
 /// What has no plan is not solved, and so can only be moved network by network, and only where nothing holds
 /// it.
 void nudge_free_groups(const node_list &unresolved) {
@@ -180,11 +173,16 @@ void node_graph::note_planned() {
     planned_by_age_ = sorted_by_age(planned_);
     planned_.push_back(nullptr);
     planned_by_age_.push_back(nullptr);
+    for (const node_list *list : {&application_d_list, &internal_d_list})
+        for (d_node *dimension : list->members<d_node>())
+            if (!is_spoke(dimension->type) && dimension->access->help_kind() > 0)
+                helped_dimensions_.push_back(dimension);
 }
 
 void node_graph::forget_planned() {
     planned_.clear();
     planned_by_age_.clear();
+    helped_dimensions_.clear();
 }
 
 void node_graph::restart_geometry(solve_stage stage) {
@@ -220,8 +218,9 @@ void node_graph::perturb_start(const visited_set<g_node> &left_alone) {
         cyclic_counter step = nudge_step_for(*geometry);
         geometry->nudge(step, 1.0);
     }
-    nudge_help_points(application_d_list);
-    nudge_help_points(internal_d_list);
+    for (d_node *dimension : helped_dimensions_)
+        if (dimension->state == RESOLVED)
+            dimension->access->shift_help(nudge_step_for(*dimension).ratio(), nudge_length());
     nudge_free_groups(unresolved_list);
 }
 

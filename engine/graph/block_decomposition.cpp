@@ -1,6 +1,7 @@
 #include "engine/graph/block_decomposition.h"
 
 #include "engine/graph/d_node.h"
+#include "engine/nodes/g_node/g_node.h"
 
 #include <algorithm>
 #include <unordered_map>

@@ -54,8 +54,19 @@ public:
 
     // First what nearly every pass over the connections reads: with the links of the list it fills one cache
     // line.
-    node_status state = UNKNOWN; ///< the internal status
-    dimension_type_code type;
+    node_status state : 8 = UNKNOWN; ///< the internal status
+    dimension_type_code type : 8;
+
+    /// Public status; `older_public_status` is what the application was told last.
+    d_status_code public_status : 8 = D_UNKNOWN;
+    d_status_code saved_public_status : 8 = D_UNKNOWN;
+    d_status_code older_public_status : 8 = D_UNKNOWN;
+
+    /// The copies that undo exchanges `state` with.
+    node_status saved_state : 8 = UNKNOWN;
+    node_status older_state : 8 = UNKNOWN;
+
+    changed_mode change_mode : 8 = UNCHANGED;
 
     /// The link end on the first geometry; a dimension's second end is its partner.
     link_end *first_end = nullptr;
@@ -65,17 +76,6 @@ public:
 
     /// The link end on the variable that holds the value, when the value is an unknown.
     link_end *value_end = nullptr;
-
-    /// The copies that undo exchanges `state` with.
-    node_status saved_state = UNKNOWN;
-    node_status older_state = UNKNOWN;
-
-    /// Public status; `older_public_status` is what the application was told last.
-    d_status_code public_status = D_UNKNOWN;
-    d_status_code saved_public_status = D_UNKNOWN;
-    d_status_code older_public_status = D_UNKNOWN;
-
-    changed_mode change_mode = UNCHANGED;
 
     /// Rises in order of creation within one engine instance; 0 for a connector made on no list.
     int serial = 0;

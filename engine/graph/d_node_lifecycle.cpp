@@ -94,8 +94,11 @@ void d_node::remove() {
 
 void d_node::begin_evaluation() {
     // Two concentric points are the same point, and are best solved as that.
-    if (type == GRX_CONCENTRIC && first_end_node()->is_point() && second_end_node()->is_point())
-        type = access->type = first_end->type_ = second_end()->type_ = GRX_COINCIDENT;
+    if (type == GRX_CONCENTRIC && first_end_node()->is_point() && second_end_node()->is_point()) {
+        type = access->type = GRX_COINCIDENT;
+        first_end->change_type(type);
+        second_end()->change_type(type);
+    }
 
     connector::begin_evaluation();
     replaced_by = nullptr;
@@ -244,7 +247,7 @@ void d_node::settle_pruned_state() {
     node_status implied = better_end_status(*this);
     if (!both_ends_solved(*this))
         if (const std::vector<d_node *> path = coincidence_path(*this); !path.empty())
-            implied = std::ranges::min(path, {}, &d_node::state)->state;
+            implied = std::ranges::min(path, {}, [](const d_node *link) { return link->state; })->state;
     cap_state(status_is_resolved(implied) ? RESOLVED : implied);
 }
 

@@ -30,6 +30,12 @@ void link_list::enable_all_and_sort() {
 link_end::link_end(connector *connection, link_list &list)
     : node(&list), connection_(connection), type_(connection->type) {
     ++list.active_;
+    list.owner()->note_link(type_);
+}
+
+void link_end::change_type(dimension_type_code type) {
+    type_ = type;
+    owner_node()->note_link(type);
 }
 
 void link_end::remove() {
@@ -82,6 +88,7 @@ void link_end::enable_link() {
 }
 
 void link_end::move_link_to_list(link_list &target) {
+    target.owner()->note_link(type_);
     if (disabled_) {
         append_to(target);
         return;

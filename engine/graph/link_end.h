@@ -15,9 +15,10 @@ class link_end;
 /// enabled ends, and the disabled ones follow; only the operations of `link_end` may move a member.
 class link_list : public node_list {
 public:
-    explicit link_list(g_node *owner) : owner_(owner) {}
+    /// `owner` is a geometry node.
+    explicit link_list(node *owner) : node_list(owner) {}
 
-    g_node *owner() const { return owner_; }
+    g_node *owner() const; // in g_node.h
     int active() const { return active_; }
     int total() const { return count(); }
 
@@ -39,7 +40,6 @@ private:
     bool has_enabled_ends_first() const;
 
     int active_ = 0;
-    g_node *owner_;
 };
 
 /// Where a connection meets one of the nodes that it constrains. The connection owns its ends, which live
@@ -94,6 +94,7 @@ public:
 
 private:
     friend class d_node; // whose type may change
+    void change_type(dimension_type_code type);
 
     connector *connection_;
     link_end *partner_ = nullptr;

@@ -117,6 +117,11 @@ private:
                !(relation_ == GRX_PARALLEL && end.owner_node()->is_line());
     }
 
+    bool may_pass_on(const g_node &geometry) const {
+        return geometry.may_have_link(relation_, GRX_COINCIDENT) ||
+               (relation_ == GRX_PARALLEL && geometry.may_have_link(GRX_PERPENDICULAR));
+    }
+
     /// The same sign for a connection that is never the one to drop.
     int given_sign(const link_end &end) const {
         if (passes_by_identity(end))
@@ -158,10 +163,11 @@ private:
             steps_.push_back({nullptr, &partner});
         };
         const auto spread_from = [&](const g_node &geometry) {
-            for (const link_end *end : geometry.links.enabled())
-                if (const int label = given_sign(*end) * (geometry.*field_);
-                    label && takes(*end->far_node(), label))
-                    add(*end->far_node(), label);
+            if (may_pass_on(geometry))
+                for (const link_end *end : geometry.links.enabled())
+                    if (const int label = given_sign(*end) * (geometry.*field_);
+                        label && takes(*end->far_node(), label))
+                        add(*end->far_node(), label);
             for (g_node *twin : take_of_same_size(geometry))
                 add(*twin, geometry.*field_);
         };
@@ -209,6 +215,8 @@ private:
     /// Schedules the links of a labelled geometry; ahead of them, the partners that are held with it.
     void enter(g_node &geometry, const d_node *via) {
         pending_.clear(geometry);
+        if (!may_pass_on(geometry))
+            return;
         const int first_new = steps_.size();
         if (pass_ == LABEL_IN_PLAY && geometry.is_held())
             for (const link_end *end : geometry.links.enabled())

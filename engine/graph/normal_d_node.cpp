@@ -227,7 +227,8 @@ d_status_code normal_d_node::merge_d_status(d_status_code status) {
     while (constructed->shared_with_)
         constructed = constructed->shared_with_;
     if (!constructed->construction_.empty()) {
-        const node_status worst = std::ranges::min(constructed->construction_, {}, &d_node::state)->state;
+        const auto state_of = [](const d_node *part) { return part->state; };
+        const node_status worst = std::ranges::min(constructed->construction_, {}, state_of)->state;
         d_node::merge_d_status(d_status_of(std::min(worst, RESOLVED)));
         // The construction is not the application's, so a structural fault shows on the two ends.
         if (worst < NOT_CONSISTENT_DIMENSIONS)

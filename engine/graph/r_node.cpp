@@ -25,7 +25,7 @@ bool has_rigid_radius(const g_node &geometry) {
 r_node::r_node(std::unique_ptr<dimension_item> record, g_node &dimensioned, node_list *owner,
                dimension_type_code dimension_type, void *application)
     : connector(owner, dimension_type), geometry(&dimensioned) {
-    access = std::make_unique<dimension_value_access>(application, std::move(record), type);
+    access = std::make_unique<dimension_value_access>(application, std::move(record), dimension_type);
     access->init_flags();
     first_end = new link_end(this, dimensioned.radius_links);
 }

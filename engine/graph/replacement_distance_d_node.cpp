@@ -23,7 +23,7 @@ replacement_distance_d_node::replacement_distance_d_node(d_node &replaced,
 }
 
 d_status_code replacement_distance_d_node::merge_d_status(d_status_code status) {
-    const node_status worst = std::min({state, ties_[0]->state, ties_[1]->state});
+    const node_status worst = std::min<node_status>({state, ties_[0]->state, ties_[1]->state});
     replaced_.merge_d_status(d_status_of(worst));
     // The lines are not the application's, so a structural fault shows on the geometry that they stand for.
     if (worst < NOT_CONSISTENT_DIMENSIONS)

@@ -60,7 +60,7 @@ std::optional<double> find_root(const term_link &term) {
 
 e_node::e_node(node_list &owner, equation_handle described)
     : connector(&owner, no_dimension_type), handle(described) {
-    access = std::make_unique<dimension_value_access>(nullptr, nullptr, type);
+    access = std::make_unique<dimension_value_access>(nullptr, nullptr, no_dimension_type);
 }
 
 void e_node::remove() {

@@ -3,6 +3,7 @@
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/p_node.h"
 #include "engine/graph/variables/equal_parameter_d_node.h"
+#include "engine/nodes/g_node/g_node.h"
 
 namespace sketch_solver {
 

@@ -23,7 +23,8 @@ class hub_node : public g_node {
 public:
     /// From the first geometry, the second, and the third (axis, pattern or middle). The first end of a
     /// spoke is at its geometry, the second on this hub.
-    std::array<d_node *, 3> spokes{};
+    // On a cache line with the other fields, since whoever reads one mostly reads them all.
+    alignas(64) std::array<d_node *, 3> spokes{};
     hub_code code;
 
     void set_connections(d_node *first, d_node *second, d_node *third) { spokes = {first, second, third}; }

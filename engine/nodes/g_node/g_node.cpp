@@ -25,7 +25,7 @@ bool is_free_and_alone(const g_node &geometry) {
 } // namespace
 
 g_node::g_node(std::unique_ptr<solve_geometry> own_shape, node_list &owner)
-    : node(&owner), shape(std::move(own_shape)), kind_(shape->kind) {
+    : node(&owner), shape(std::move(own_shape)), is_detached_(shape->is_detached()), kind_(shape->kind) {
     init_freedom_count();
     number_shape();
 }

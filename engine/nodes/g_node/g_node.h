@@ -123,67 +123,69 @@ public:
 
     // ==== Data ====
 
-    // First what nearly every pass over the nodes reads: together with the links of the list it fills one
-    // cache line, and the next group fills another.
+    // In the order in which passes need it, a cache line at a time. All read the first group, which with the
+    // links of the list and the first field of `links`, by which a neighbour is reached, fills one line.
     const std::unique_ptr<solve_geometry> shape; ///< never null
+    int rigid_label = 0;                         ///< equal ones mean the same geometry; 0 is no label
+    node_status status : 8 = UNKNOWN;
+    g_status_code public_status : 8 = G_UNKNOWN; ///< what the application is to be told
+    fix_state_code fix_state : 7 = FIX_FREE;
 
 private:
-    geometry_type_code kind_; ///< that of the shape
+    // As the shape has them, which lies elsewhere in memory.
+    bool is_detached_ : 1;
+    geometry_type_code kind_ : 8;
 
 public:
-    node_status status = UNKNOWN;
-    fix_state_code fix_state = FIX_FREE;
-
-    // Equal labels mean a known relation; 0 is no label.
-    int rigid_label = 0; ///< same geometry
-
     link_list links{this}; ///< ends of the dimensions on this node
-    int freedoms = 0;
-    unsigned state_flags = 0; ///< `g_node_flag` bits
 
-    int direction_label = 0; ///< parallel; perpendicular geometries carry the negation
-    int centre_label = 0;    ///< same position
-    int radius_label = 0;    ///< same (major) radius
-    int extra_label = 0;     ///< same minor radius; of a line, its distance class
+private:
+    unsigned link_types_ = 0; ///< see `may_have_link`
 
-    // The plan of the solve.
-    local_solve_code local_code = LOCAL_NONE;
-    group_variant placement_variant{};
-    int orientation = 0;     ///< which solution the drawing shows, or PLACED_BY_GROUP
-    int placement_stamp = 0; ///< order of placement, from the graph's counter
+public:
     /// The level reached under the first and under the third transform.
     std::array<placement_level, 2> mode_words{LEVEL_EXACT, LEVEL_EXACT};
-    double measure = 0.0;                    ///< rank among the nodes that wait to be placed
-    g_node *group = nullptr;                 ///< the group or placement node that places this one
-    member_record *cluster_record = nullptr; ///< set while a numeric cluster has equations for it
-
-    // Dragging and incremental evaluation.
-    std::unique_ptr<drag_record> drag; ///< null unless the node takes part in a drag or move
-    double drag_distance = 0.0;        ///< separation from the origin of the drag
-    int drag_level = NO_DRAG_LEVEL;    ///< the smallest number of steps from a dragged node
-    changed_mode change_mode = UNCHANGED;
-    std::unique_ptr<undo_memory<application_place>> earlier_places; ///< null until a solution moves it
-
-    // What the application is told. "Saved" is the result before the last, "reported" the one it knows.
-    g_status_code public_status = G_UNKNOWN;
-    g_status_code saved_public_status = G_UNKNOWN;
-    g_status_code reported_public_status = G_UNKNOWN;
+    unsigned state_flags = 0; ///< `g_node_flag` bits
+    int orientation = 0;      ///< which solution the drawing shows, or PLACED_BY_GROUP
+    // More labels: equal ones mean a known relation.
+    int direction_label = 0;                ///< parallel; perpendicular geometries carry the negation
+    int centre_label = 0;                   ///< same position
+    int radius_label = 0;                   ///< same (major) radius
     int underdefined_word = NOT_CLASSIFIED; ///< `underdefined_bits` of what is left free
+    std::unique_ptr<shape_follower> shape_hook;
+
+    int extra_label = 0; ///< same minor radius; of a line, its distance class
+    int freedoms = 0;
+    local_solve_code local_code : 8 = LOCAL_NONE;
+    changed_mode change_mode : 8 = UNCHANGED;
+    // "Saved" is the result before the last, "reported" the one that the application knows.
+    node_status saved_status : 8 = UNKNOWN;
+    node_status reported_status : 8 = UNKNOWN;
+    g_status_code saved_public_status : 8 = G_UNKNOWN;
+    g_status_code reported_public_status : 8 = G_UNKNOWN;
     int saved_underdefined_word = NOT_CLASSIFIED;
     int reported_underdefined_word = NOT_CLASSIFIED;
-    node_status saved_status = UNKNOWN;
-    node_status reported_status = UNKNOWN;
+    std::vector<p_node *> p_nodes;     ///< the parameter nodes on this curve, oldest first; not owned
+    std::unique_ptr<drag_record> drag; ///< null unless the node takes part in a drag or move
+    std::unique_ptr<undo_memory<application_place>> earlier_places; ///< null until a solution moves it
 
-    link_list radius_links{this}; ///< ends of its radius nodes
-    link_list term_links{this};   ///< its terms in equations; for a variable also the tie to its dimension
+    // The plan of the solve.
+    link_list radius_links{this};            ///< ends of its radius nodes
+    g_node *group = nullptr;                 ///< the group or placement node that places this one
+    member_record *cluster_record = nullptr; ///< set while a numeric cluster has equations for it
+    double measure = 0.0;                    ///< rank among the nodes that wait to be placed
+    group_variant placement_variant{};
+    int placement_stamp = 0; ///< order of placement, from the graph's counter
+
+    link_list term_links{this};     ///< its terms in equations; for a variable also the tie to its dimension
+    double drag_distance = 0.0;     ///< separation from the origin of the drag
+    int drag_level = NO_DRAG_LEVEL; ///< the smallest number of steps from a dragged node
 
     // Other nodes; the vectors do not own them.
     std::vector<g_node *> offsets;      ///< the offset curves that are built directly on it, newest first
-    std::vector<p_node *> p_nodes;      ///< the parameter nodes on this curve, oldest first
     std::vector<g_node *> owned_nodes;  ///< its images in split parts, and dependent curves; newest first
     std::vector<g_node *> split_copies; ///< its copies in other partitions, oldest first
     reference_record references;
-    std::unique_ptr<shape_follower> shape_hook;
 
     // ==== Kind ====
 
@@ -235,7 +237,7 @@ public:
 
     bool is_g_node() const final { return true; }
     /// Made by the engine for one evaluation: never reported, and erased by `reset`.
-    virtual bool is_temporary() const { return shape->is_detached(); }
+    virtual bool is_temporary() const { return is_detached_; }
     virtual bool is_owner_group() const { return false; }
     virtual bool is_midpoint_hub() const { return false; }
     virtual bool is_symmetry_proxy() const { return false; }
@@ -373,6 +375,17 @@ public:
         return fixed_member_of_group(skip) != nullptr;
     }
 
+    // ==== Links ====
+
+    /// False when no connection of these types has ever ended here. Most searches are in vain, and this
+    /// spares them the links, which lie elsewhere in memory.
+    template <class... Types>
+    bool may_have_link(Types... types) const {
+        return (link_types_ & (link_type_bit(types) | ...)) != 0;
+    }
+    /// Told by every link end that comes to this node or changes its type.
+    void note_link(dimension_type_code type) { link_types_ |= link_type_bit(type); }
+
     // ==== Freedoms: only enabled links count ====
 
     /// Sets `freedoms` from the kind and answers it.
@@ -416,8 +429,8 @@ public:
     /// Promotes an UNDER_DEF node that its well-defined neighbours determine, and so on from there; demotes a
     /// line that only an angle of 0 or 180 degrees holds.
     void refine_definedness();
-    /// The same for every node of `list` that is not temporary, in time linear in their links.
-    static void refine_definedness_of(node_list &list);
+    /// The same for all of these that are not temporary, in time linear in their links.
+    static void refine_definedness_of(std::span<node *const> geometries);
 
     /// How exactly the node has been placed in the running stage, that is under the selected transform.
     placement_level mode_word() const { return mode_words[mode_word_index()]; }
@@ -705,9 +718,13 @@ public:
     virtual bool spline_has_links() const { return false; }
 
 private:
+    /// Two types may share a bit.
+    static unsigned link_type_bit(dimension_type_code type) { return 1u << static_cast<unsigned>(type) % 32; }
     static int mode_word_index() { return solve_geometry::selected_slot() == THIRD_TRANSFORM ? 1 : 0; }
     void number_shape();
 };
+
+inline g_node *link_list::owner() const { return static_cast<g_node *>(holder()); }
 
 /// Stores `status`, unless it is one that only connections take; answers `status`.
 inline node_status set_solve_state(g_node &geometry, node_status status) {

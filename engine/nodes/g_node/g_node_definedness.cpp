@@ -414,11 +414,11 @@ void g_node::refine_definedness() {
     pass.run();
 }
 
-void g_node::refine_definedness_of(node_list &list) {
+void g_node::refine_definedness_of(std::span<node *const> geometries) {
     definedness_pass pass;
-    for (g_node *geometry : list.members<g_node>())
-        if (!geometry->is_temporary())
-            pass.offer(*geometry);
+    for (node *member : geometries)
+        if (auto &geometry = static_cast<g_node &>(*member); !geometry.is_temporary())
+            pass.offer(geometry);
     pass.run();
 }
 

@@ -85,10 +85,6 @@ void toggle_and_report(g_node &geometry, fix_state_code held) {
     notify_underdefined_status(old_word, 0, *geometry.shape);
 }
 
-void swap_status(g_node &geometry, node_status &other) {
-    set_solve_state(geometry, std::exchange(other, geometry.status));
-}
-
 /// A direction is taken from positions, which round by their distance from the origin, over the size of the
 /// drawing; approximate ones may be off by the resolution. Stays far below the turn by which the trial stage
 /// nudges.
@@ -323,16 +319,24 @@ void g_node::save_state() {
 }
 
 void g_node::swap_saved_state() {
-    swap_status(*this, saved_status);
-    std::swap(public_status, saved_public_status);
+    const node_status last_status = status;
+    const g_status_code last_public_status = public_status;
+    set_solve_state(*this, saved_status);
+    public_status = saved_public_status;
+    saved_status = last_status;
+    saved_public_status = last_public_status;
     std::swap(underdefined_word, saved_underdefined_word);
     for (p_node *parameter : p_nodes)
         parameter->swap_saved_state();
 }
 
 void g_node::swap_reported_state() {
-    swap_status(*this, reported_status);
-    std::swap(public_status, reported_public_status);
+    const node_status last_status = status;
+    const g_status_code last_public_status = public_status;
+    set_solve_state(*this, reported_status);
+    public_status = reported_public_status;
+    reported_status = last_status;
+    reported_public_status = last_public_status;
     std::swap(underdefined_word, reported_underdefined_word);
     for (p_node *parameter : p_nodes)
         parameter->swap_reported_state();

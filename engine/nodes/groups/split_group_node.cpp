@@ -169,7 +169,8 @@ bool split_group_node::finish_solution(const finish_options &options) {
 node_status split_group_node::worst_end_status() const {
     node_status worst = UNKNOWN;
     for (const d_node *dimension : dimensions_.left_out())
-        worst = std::min({worst, dimension->first_end_node()->status, dimension->second_end_node()->status});
+        worst = std::min<node_status>(
+            {worst, dimension->first_end_node()->status, dimension->second_end_node()->status});
     return worst;
 }
 

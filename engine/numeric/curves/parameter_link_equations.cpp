@@ -2,6 +2,7 @@
 
 #include "engine/graph/d_node.h"
 #include "engine/graph/p_node.h"
+#include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/cluster_records.h"
 #include "engine/numeric/curves/curve_parameter.h"
 

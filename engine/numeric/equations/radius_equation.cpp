@@ -2,6 +2,7 @@
 
 #include "engine/graph/link_end.h"
 #include "engine/graph/r_node.h"
+#include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/equations/derivative_transfer.h"
 #include "engine/numeric/linear/dense_matrix.h"
 #include "engine/numeric/variables/term_equations.h"

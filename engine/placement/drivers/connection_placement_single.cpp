@@ -1,5 +1,6 @@
 #include "engine/placement/drivers/connection_placement.h"
 
+#include "engine/nodes/g_node/g_node.h"
 #include "engine/placement/cases/curve_cases.h"
 #include "engine/placement/cases/mirror_moves.h"
 #include "engine/placement/cases/point_line_cases.h"

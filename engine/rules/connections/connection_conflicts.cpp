@@ -102,6 +102,8 @@ void resolve_alike(std::span<const statement> alike, bool goes_by_shape) {
 }
 
 void resolve_duplicate_links(g_node &geometry, bool goes_by_shape, std::vector<statement> &statements) {
+    if (!geometry.may_have_link(GRX_SYMMETRIC_SPOKE, GRX_COINCIDENT, GRX_TANGENT))
+        return;
     statements.clear();
     find_group_link(geometry, link_scope::enabled, std::numeric_limits<int>::max(), [&](link_end &end) {
         const dimension_type_code type = end.type();

@@ -13,6 +13,9 @@ bool passes(const g_node &geometry, kind_test is_wanted) { return !is_wanted || 
 } // namespace
 
 neighbours::neighbours(g_node &geometry, dimension_type_code type, kind_test is_wanted, int most_found) {
+    // Over a COINCIDENT the search may go on at an identical geometry.
+    if (!geometry.may_have_link(type, GRX_COINCIDENT))
+        return;
     // To look through a list costs little beside what is done for each that is found.
     constexpr int links_for_each = 5;
     const int most_links = most_found < std::numeric_limits<int>::max() / links_for_each
