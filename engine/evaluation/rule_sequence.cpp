@@ -45,11 +45,7 @@ void rule_sequence::attempt(bool has_its_kinds, Rule rule, Arguments &&...argume
 
 template <class Rule>
 void rule_sequence::attempt_on_patterns(bool has_its_kinds, Rule rule) {
-    attempt(has_its_kinds, [&](graph_contents &graph) {
-        if (!patterns_)
-            patterns_.emplace(graph);
-        return rule(graph, *patterns_);
-    });
+    attempt(has_its_kinds, [&](graph_contents &graph) { return rule(graph, patterns()); });
 }
 
 template <class Pass, class... Arguments>
@@ -57,6 +53,14 @@ void rule_sequence::prune(bool has_its_kinds, Pass pass, Arguments &&...argument
     if (has_its_kinds && !check_abort())
         pass(graph_, std::forward<Arguments>(arguments)...);
 }
+
+template <class Pass, class... Arguments>
+void rule_sequence::prune_on_patterns(bool has_its_kinds, Pass pass, Arguments &&...arguments) {
+    prune(has_its_kinds,
+          [&](graph_contents &graph) { pass(graph, patterns(), std::forward<Arguments>(arguments)...); });
+}
+
+const pattern_map &rule_sequence::patterns() { return patterns_ ? *patterns_ : patterns_.emplace(graph_); }
 
 bool rule_sequence::reduce_before_labels() {
     patterns_.reset();
@@ -122,7 +126,6 @@ bool rule_sequence::reduce_drawn_geometry() {
 }
 
 void rule_sequence::prune_moved_geometry() {
-    patterns_.reset();
     prune(census_.fixed_count > 0, refresh_listed_connections);
     prune(census_.ellipse_count > 0, rule_ellipse_configurations, rule_mode::prune_only);
     prune(census_.ellipse_count + census_.parametric_count + census_.spline_count > 0,
@@ -137,10 +140,10 @@ void rule_sequence::prune_moved_geometry() {
     prune(always, prune_coincidence_chains);
     prune(census_.tangent_count > 3, prune_by_node_array);
 
-    prune(census_.patterned_count > 1 && census_.symmetric_count > 1, prune_pattern_symmetries);
+    prune_on_patterns(census_.patterned_count > 1 && census_.symmetric_count > 1, prune_pattern_symmetries);
 
     prune(census_.symmetric_count > 0, prune_symmetry_family);
-    prune(census_.patterned_count > 0, prune_pattern_family, fixed_incidences_);
+    prune_on_patterns(census_.patterned_count > 0, prune_pattern_family, fixed_incidences_);
     prune(census_.symmetric_count > 0, prune_symmetry_family_b, fixed_incidences_);
     prune(census_.symmetric_count > 0, prune_symmetric_lines);
     prune(census_.symmetric_count > 0, prune_axis_spoke_duplicates);
@@ -148,7 +151,7 @@ void rule_sequence::prune_moved_geometry() {
     prune(census_.symmetric_count > 0, prune_symmetry);
     prune(census_.symmetric_count > 0, prune_axis_perpendicular_spokes);
 
-    prune(census_.patterned_count > 0, prune_pattern_centres);
+    prune_on_patterns(census_.patterned_count > 0, prune_pattern_centres);
     prune(row_count_ > 0 && ring_count_ > 0 && census_.patterned_count > 4, prune_linear_pattern_spokes);
 
     prune(census_.fixed_count > 0 && census_.symmetric_count > 0, prune_fixed_coincidences);

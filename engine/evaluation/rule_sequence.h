@@ -37,6 +37,9 @@ private:
     void attempt_on_patterns(bool has_its_kinds, Rule rule);
     template <class Pass, class... Arguments>
     void prune(bool has_its_kinds, Pass pass, Arguments &&...arguments);
+    template <class Pass, class... Arguments>
+    void prune_on_patterns(bool has_its_kinds, Pass pass, Arguments &&...arguments);
+    const pattern_map &patterns();
 
     graph_contents &graph_;
     node_list &fixed_incidences_;

@@ -265,17 +265,17 @@ int mirrored_step(const mirror_map &mirrors, const pattern_node &own, const patt
 
 } // namespace
 
-void prune_pattern_family(graph_contents &graph, const node_list &fixed_incidences) {
-    std::optional<pattern_map> patterns(graph);
-    if (prune_repeated_contacts(graph, fixed_incidences, *patterns))
-        patterns.emplace(graph);
-    prune_pattern_cycles(*patterns);
+void prune_pattern_family(graph_contents &graph, const pattern_map &patterns,
+                          const node_list &fixed_incidences) {
+    if (prune_repeated_contacts(graph, fixed_incidences, patterns))
+        prune_pattern_cycles(pattern_map(graph));
+    else
+        prune_pattern_cycles(patterns);
     if (current_solving_context().spline_count > 1)
         prune_spline_image_ends(pattern_map(graph));
 }
 
-void prune_pattern_symmetries(graph_contents &graph) {
-    const pattern_map patterns(graph);
+void prune_pattern_symmetries(graph_contents &graph, const pattern_map &patterns) {
     const mirror_map mirrors(graph);
     step_map<const hub_node *> first_with;
     const auto repeats = [&](const symmetry &pair, const pattern_node &own, const pattern_node &theirs) {

@@ -43,7 +43,8 @@ private:
 
     /// What the engine has found between fixed geometry is on no list of the graph.
     void enter_links_of(const g_node &geometry) {
-        if (geometry.is_auxiliary_node())
+        if (geometry.is_auxiliary_node() ||
+            !geometry.may_have_link(GRX_PARALLEL, GRX_PERPENDICULAR, GRX_CONCENTRIC))
             return;
         for (const link_end *end : geometry.links.enabled()) {
             const dimension_type_code type = end->type();
@@ -69,10 +70,10 @@ bool states_positions(const pattern_relation &relation) {
 
 /// Relations that serve placement alike stay in the order in which they were stated, so that all orbits of a
 /// ring are opened at the same place.
-std::vector<pattern_relation> relations_in_order_of_staying(const graph_contents &graph) {
+std::vector<pattern_relation> relations_in_order_of_staying(const pattern_map &patterns) {
     std::vector<std::pair<int, pattern_relation>> scored;
-    for (const pattern_relation &relation : enabled_pattern_relations(graph))
-        if (states_directions(relation) || states_positions(relation))
+    for (const pattern_relation &relation : patterns.relations())
+        if (relation.is_enabled() && (states_directions(relation) || states_positions(relation)))
             scored.emplace_back(static_cast<int>(relation_keep_score(*relation.hub->spokes[0]->first_end)),
                                 relation);
     std::ranges::stable_sort(scored, std::greater(), [](const auto &entry) { return entry.first; });
@@ -168,9 +169,9 @@ void drop_position_parts_of_mirrored_spokes(const graph_contents &graph) {
 
 } // namespace
 
-void prune_pattern_centres(graph_contents &graph) {
+void prune_pattern_centres(graph_contents &graph, const pattern_map &patterns) {
     const stated_labels labels(graph);
-    const std::vector<pattern_relation> relations = relations_in_order_of_staying(graph);
+    const std::vector<pattern_relation> relations = relations_in_order_of_staying(patterns);
     if (current_solving_context().symmetric_count > 0) {
         drop_angle_parts_of_mirrored_instances(graph, labels);
         drop_position_parts_of_mirrored_spokes(graph);

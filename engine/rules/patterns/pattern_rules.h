@@ -44,14 +44,15 @@ bool rule_linear_pattern_lines(graph_contents &graph, const pattern_map &pattern
 /// They are opposite sides of a closed path.
 bool rule_linear_patterns(graph_contents &graph, const pattern_map &patterns);
 
-// ---- After the loop ----
+// ---- After the loop; `patterns` is that of its last cycle ----
 
 /// Of symmetries that are images of each other, one stays.
-void prune_pattern_symmetries(graph_contents &graph);
+void prune_pattern_symmetries(graph_contents &graph, const pattern_map &patterns);
 /// Of contacts that are images of each other one stays, and no relation closes a cycle.
-void prune_pattern_family(graph_contents &graph, const node_list &fixed_incidences);
+void prune_pattern_family(graph_contents &graph, const pattern_map &patterns,
+                          const node_list &fixed_incidences);
 /// Relations, and symmetries between instances, give up the directions and positions that others state.
-void prune_pattern_centres(graph_contents &graph);
+void prune_pattern_centres(graph_contents &graph, const pattern_map &patterns);
 /// A row that is the turned image of another is turned by two of its members.
 void prune_linear_pattern_spokes(graph_contents &graph);
 
