@@ -234,13 +234,13 @@ pair_move move_to_halfway(const link_end &end, std::optional<solve_line> &bisect
     return move;
 }
 
-double measure_halfway(const link_end &first, const link_end &second) {
+double measure_halfway(const g_node &geometry, const link_end &first, const link_end &second) {
     if (is_true_middle(first, second) || is_true_middle(second, first))
         return always_placeable;
     std::optional<solve_line> first_bisector;
     std::optional<solve_line> second_bisector;
-    return curve_pair_measure(move_to_halfway(first, first_bisector),
-                              move_to_halfway(second, second_bisector));
+    return measure_with_leverage(move_to_halfway(first, first_bisector),
+                                 move_to_halfway(second, second_bisector), geometry, false);
 }
 
 /// A symmetry that has given up its positions holds a point on the normal from its partner to the axis.
@@ -288,7 +288,7 @@ double two_link_measure(g_node &geometry, const link_end &first, const link_end 
     if (are_drawn_on_one_another(first, second))
         return not_held;
     if (holds_halfway(first) || holds_halfway(second))
-        return measure_halfway(first, second);
+        return measure_halfway(geometry, first, second);
     const bool first_on_normal = holds_on_normal(first), second_on_normal = holds_on_normal(second);
     if ((one.hub_of() && !first_on_normal) || (other.hub_of() && !second_on_normal) ||
         is_point_of_tangency(first, second))
