@@ -36,8 +36,7 @@ bool has_two_members(const mirror_map &mirrors, const symmetry &pair) {
 }
 
 /// Across the axis a line is its own image.
-bool are_one_line(const symmetry &pair) {
-    constexpr double least_cosine = 1.0 / 16.0;
+bool are_one_line(const symmetry &pair, double least_cosine = 1.0 / 16.0) {
     return pair.first.is_line() && (pair.first.opposite_direction_label(pair.axis) ||
                                     std::abs(dot(pair.first.shape->line_direction(),
                                                  pair.axis.shape->line_direction())) < least_cosine);
@@ -74,14 +73,24 @@ bool axes_must_cross(g_node &first, g_node &second) {
            angles_lead_to(first, second);
 }
 
+/// Two lines that are images in two parallel axes are one line across both, unless it takes less of a move to
+/// make the axes one than to turn the lines.
+bool are_one_across(const symmetry &pair, const g_node &other_axis) {
+    if (!are_one_line(pair))
+        return false;
+    const auto crossing = line_intersection(*pair.first.shape, *pair.axis.shape);
+    const double gap = crossing ? distance_to_geometry(*crossing, *other_axis.shape) : 0.0;
+    return are_one_line(pair, (gap + linear_resolution()) / current_mode_record().box.largest_side());
+}
+
 /// Either the axes are one or the members are.
 bool relate_axes(mirror_map &mirrors, identity_choices &choices, const symmetry &pair, g_node &other_axis) {
     const auto &[first, second, axis, hub] = pair;
     if (mirrors.is_or_was_own_image(first, axis) || mirrors.is_or_was_own_image(first, other_axis))
         return false;
     if (axis.same_direction_label(other_axis))
-        return are_one_line(pair) ? mirrors.relate(first, GRX_PERPENDICULAR, axis)
-                                  : mirrors.relate(axis, GRX_IDENTICAL, other_axis);
+        return are_one_across(pair, other_axis) ? mirrors.relate(first, GRX_PERPENDICULAR, axis)
+                                                : mirrors.relate(axis, GRX_IDENTICAL, other_axis);
     // Two lines have two bisectors.
     if (first.is_line())
         return are_nearer_perpendicular(axis, other_axis) &&
