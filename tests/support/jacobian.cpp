@@ -356,7 +356,12 @@ configuration sketch_equations::with_pattern_steps(configuration at) const {
                     least_miss = miss;
                     best = step;
                 }
-        pattern.radius = best;
+        // Lines have no sense, so half a turn less may suit them as well. The smaller step counts.
+        const double other = best - std::copysign(std::numbers::pi * lever, best);
+        constexpr double rounding = 1e-18;
+        const bool is_other_smaller =
+            std::abs(other) < std::abs(best) && miss_with(other) < least_miss + rounding;
+        pattern.radius = is_other_smaller ? other : best;
     }
     return at;
 }
