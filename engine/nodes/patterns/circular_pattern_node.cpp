@@ -109,12 +109,13 @@ double drawn_step(const circular_pattern_node &pattern) {
 
 /// How far anticlockwise `to` lies from `from`, in (0, 2 pi); none unless they have distinct bearings.
 std::optional<double> bearing_between(const pattern_instance &from, const pattern_instance &to,
-                                      vector2 centre) {
-    const auto ray_to = [centre](const g_node &geometry) {
+                                      const circular_pattern_node &ring) {
+    const vector2 centre = ring.shape->pattern_centre();
+    const auto ray_to = [&](const g_node &geometry) {
         const solve_geometry &shape = *geometry.shape;
-        if (!geometry.is_line())
-            return shape.position() - centre;
-        return is_drawn_through(shape, centre) ? vector2{} : project_point_on_line(centre, shape) - centre;
+        if (ring.is_drawn_at_centre(shape) || (geometry.is_line() && is_drawn_through(shape, centre)))
+            return vector2{};
+        return (geometry.is_line() ? project_point_on_line(centre, shape) : shape.position()) - centre;
     };
     const vector2 first = ray_to(*from.node), second = ray_to(*to.node);
     const double angle = angle_pm_pi(cross(first, second), dot(first, second));
@@ -125,22 +126,23 @@ std::optional<double> bearing_between(const pattern_instance &from, const patter
 }
 
 /// The instances are sorted and at distinct steps.
-int orientation_of_three(std::span<const pattern_instance> instances, vector2 centre) {
+int orientation_of_three(std::span<const pattern_instance> instances, const circular_pattern_node &ring) {
     std::size_t best = 0;
     const auto gap_after = [&](std::size_t at) { return instances[at + 1].step - instances[at].step; };
     for (std::size_t at = 1; at + 2 < instances.size(); ++at)
         if (gap_after(at) < gap_after(best))
             best = at;
-    const std::optional<double> second = bearing_between(instances[best], instances[best + 1], centre);
-    const std::optional<double> third = bearing_between(instances[best], instances[best + 2], centre);
+    const std::optional<double> second = bearing_between(instances[best], instances[best + 1], ring);
+    const std::optional<double> third = bearing_between(instances[best], instances[best + 2], ring);
     if (!second || !third)
         return 0;
     return *third <= *second ? -1 : 1;
 }
 
-int orientation_of_two(std::span<const pattern_instance> instances, vector2 centre, step_count period) {
+int orientation_of_two(std::span<const pattern_instance> instances, const circular_pattern_node &ring) {
+    const step_count period = ring.divisor;
     const step_count apart = instances[1].step - instances[0].step;
-    const std::optional<double> angle = bearing_between(instances[0], instances[1], centre);
+    const std::optional<double> angle = bearing_between(instances[0], instances[1], ring);
     if (period == 0 || 2 * apart == period || !angle)
         return 0;
     return (2 * apart < period) == (*angle < half_turn) ? 1 : -1;
@@ -234,9 +236,9 @@ void circular_pattern_node::find_orientation() {
         std::ranges::stable_sort(family, {}, &pattern_instance::step);
         family.erase(std::ranges::unique(family, {}, &pattern_instance::step).begin(), family.end());
         if (family.size() > 2)
-            found = orientation_of_three(family, shape->pattern_centre());
+            found = orientation_of_three(family, *this);
         else if (family.size() == 2)
-            found = orientation_of_two(family, shape->pattern_centre(), divisor);
+            found = orientation_of_two(family, *this);
     }
     // What has shown the sense before may have turned out to lie at the centre.
     ring().is_oriented = found != 0;
