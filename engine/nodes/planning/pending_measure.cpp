@@ -315,8 +315,8 @@ double four_distance_measure(const g_node &point, const link_stack &links) {
     return curve_pair_measure(incidence(*point.shape, first), incidence(*point.shape, second));
 }
 
-/// Two lines that are nearly one cross far away, if at all, and the axis that stands across them goes there.
-/// That of two points that lie close together turns far for a slight move of one.
+/// Two lines that are nearly one cross far away, if at all, and the axis that stands across them goes there,
+/// unless it only has to turn. That of two points that lie close together turns far for a slight move of one.
 double axis_measure(const link_end &spoke) {
     const d_node &connection = *spoke.dimension();
     if (!has_type(spoke, GRX_SYMMETRY_AXIS_SPOKE))
@@ -326,7 +326,7 @@ double axis_measure(const link_end &spoke) {
     const solve_geometry &second = *connection.hub_second_geometry()->shape;
     if (first.folded_kind() == GRX_POINT)
         return measure_of_leverage(extent_of_neighbours(axis), first.position() - second.position());
-    if (first.kind != GRX_LINE)
+    if (first.kind != GRX_LINE || !connection.needs_position_test())
         return always_placeable;
     const vector2 along = axis.shape->line_direction();
     const bool stands_across =

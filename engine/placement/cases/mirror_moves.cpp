@@ -198,6 +198,13 @@ placement_level axis_place_line(const pair_move &spoke, transform &motion) {
     return LEVEL_EXACT;
 }
 
+placement_level axis_place_direction(const pair_move &spoke, transform &motion) {
+    const vector2 target =
+        mirror_axis_direction(spoke.second->direction(), spoke.extra->direction(), spoke.side());
+    turn_axis_to(*spoke.first, target, spoke.first->position(), motion);
+    return LEVEL_EXACT;
+}
+
 placement_level axis_place_curve(const pair_move &spoke, transform &motion) {
     transform step;
     turn_axis_between_lines(*spoke.first, *spoke.second, *spoke.extra, spoke.side(), step);

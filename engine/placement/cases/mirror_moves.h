@@ -42,6 +42,8 @@ void shift_axis_between(const solve_geometry &axis, const solve_geometry &first,
 
 placement_level axis_place_position(const pair_move &spoke, transform &motion);
 placement_level axis_place_line(const pair_move &spoke, transform &motion);
+/// Turns the axis of two lines where it stands.
+placement_level axis_place_direction(const pair_move &spoke, transform &motion);
 /// Fails when the two curves differ in shape; `motion` holds the move all the same.
 placement_level axis_place_curve(const pair_move &spoke, transform &motion);
 

@@ -37,7 +37,8 @@ placement_level place_mirror_axis(const placing_link &spoke, transform &motion) 
     case GRX_CIRCLE_IN_SET:
         return axis_place_position(spoke.move, motion);
     case GRX_LINE:
-        return axis_place_line(spoke.move, motion);
+        return spoke.connection.needs_position_test() ? axis_place_line(spoke.move, motion)
+                                                      : axis_place_direction(spoke.move, motion);
     case GRX_ELLIPSE:
         if (spoke.connection.needs_position_test())
             return axis_place_position(spoke.move, motion);
