@@ -235,8 +235,10 @@ bool make_loose_cluster(node_graph &graph, g_node &seed, refused_members &refuse
     ptr_stack<set_node> rejoined;
     if (!found.is_fit) {
         for (const member_record &record : found.cluster->members) {
-            refused.insert(record.node);
-            if (set_node *set = as_set(record.node); set && set->take_back_displaced_anchors())
+            // Once is enough: a set that displaces its anchors again would be asked for ever.
+            const bool is_first_refusal = refused.insert(record.node).second;
+            if (set_node *set = as_set(record.node);
+                set && is_first_refusal && set->take_back_displaced_anchors())
                 rejoined.push(set);
         }
         if (!rejoined.empty())
