@@ -25,9 +25,11 @@
 namespace sketch_solver {
 namespace {
 
-// Sines and ratios of singular values lie between the middle two.
+// Sines and ratios of singular values lie between `not_held` and `held_at_right_angles`.
 constexpr double put_off_to_the_last = -1.0;
 constexpr double not_held = 0.0;
+/// In a small sketch an iteration goes before the construction; in a large one that would cost too much.
+constexpr double held_doubtfully = 0.5;
 constexpr double held_at_right_angles = 1.0;
 constexpr double always_placeable = 2.0;
 
@@ -286,7 +288,7 @@ double two_link_measure(g_node &geometry, const link_end &first, const link_end 
     if (one.always_satisfied() || other.always_satisfied())
         return always_placeable;
     if (are_drawn_on_one_another(first, second))
-        return not_held;
+        return held_doubtfully;
     if (holds_halfway(first) || holds_halfway(second))
         return measure_halfway(geometry, first, second);
     const bool first_on_normal = holds_on_normal(first), second_on_normal = holds_on_normal(second);
