@@ -7,8 +7,6 @@
 #include "engine/numeric/equations/general_kernels.h"
 #include "engine/placement/drivers/pattern_spokes.h"
 
-#include <cmath>
-
 namespace sketch_solver {
 
 namespace {
@@ -77,8 +75,7 @@ void pattern_spoke_equation::write_row(int row, const row_request &request) cons
         if (is_at_centre) {
             const vector2 axis = measured == pattern_row::place_x ? vector2{1.0, 0.0} : vector2{0.0, 1.0};
             const auto further = rate * pattern.step_change();
-            const double turn = turn_of_steps(shape, pair.steps);
-            const vector2 turned_back = std::cos(turn) * axis - std::sin(turn) * axis.perpendicular();
+            const vector2 turned_back = motion_of_steps(shape, -pair.steps).rotate_direction(axis);
             return dot(axis, to) - further.mapped(1.0, 0.0, -1.0) * dot(turned_back, from) -
                    further.mapped(0.0, 1.0, 0.0) * cross(from, turned_back);
         }
