@@ -74,14 +74,15 @@ bool are_drawn_alike(const image_tie &one, const image_tie &other) {
 }
 
 /// Where a line and a circle touch, the circle about a far end that the tie keeps to included, a second
-/// solution lies as near as one likes: the other crossing, or the other tangent through the point.
+/// solution lies as near as one likes: the other crossing, or the other tangent. A line that touches two
+/// circles stands at such a place where these touch each other.
 bool is_drawn_at_turning_point(const image_tie &one, const image_tie &other) {
     constexpr double least_cosine = 1.0 / 16.0;
     const g_node *line = nullptr, *place = nullptr, *round = nullptr;
     for (const auto &[tie, partner] : {std::pair(&one, &other), std::pair(&other, &one)}) {
         if (!tie->near().is_line() && tie->far().is_line() && !partner->far().is_line())
             line = &tie->far(), place = &tie->near(), round = &partner->far();
-        else if (tie->near().is_line() && tie->far().is_point() && partner->far().is_circle_kind())
+        else if (tie->near().is_line() && !tie->far().is_line() && partner->far().is_circle_kind())
             line = &tie->near(), place = &tie->far(), round = &partner->far();
     }
     if (!line)
