@@ -8,6 +8,7 @@
 #include "engine/numeric/cluster/rigid_motion_slack.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
 #include "engine/numeric/iteration/damped_descent.h"
+#include "engine/numeric/iteration/free_motion.h"
 #include "engine/numeric/iteration/start_values.h"
 #include "engine/numeric/variables/drag_holds.h"
 
@@ -56,6 +57,11 @@ bool are_twins(const std::vector<bool> &row_flags, int rows) {
 bool is_autoconstraining(const numeric_cluster &cluster) {
     const graph_contents *graph = cluster.origin->top_owner();
     return graph && graph->kind() == KIND_AUTOCONSTRAIN;
+}
+
+bool is_dragged(const numeric_cluster &cluster) {
+    const graph_contents *graph = cluster.origin->top_owner();
+    return graph && graph->is_dragging();
 }
 
 } // namespace
@@ -203,7 +209,7 @@ bool redundancy_analysis::take_back_unproven_drops(const start_values &drawn) {
         stepper.perturb(distance);
         settle_dependent_rows(stepper);
         if (stepper.converged(accuracy::resolution)) {
-            is_proven = !unsatisfied_set_aside();
+            is_proven = are_drops_sound();
             break;
         }
     }
@@ -212,6 +218,25 @@ bool redundancy_analysis::take_back_unproven_drops(const start_values &drawn) {
     else
         restore_dropped();
     return !is_proven;
+}
+
+/// Goes along all freedoms that the constraints in force leave. What does not hold there was implied at a
+/// double root only, and joins them again; that is sound if it says something of its own there. A drag would
+/// be stuck at the root, and has to let go of something.
+bool redundancy_analysis::are_drops_sound() {
+    move_along_freedoms(stepper);
+    while (const constraint_record *violated = unsatisfied_set_aside()) {
+        if (violated->state != constraint_state::redundant || is_dragged(cluster))
+            return false;
+        violated->equation->drop(false);
+        cluster.append_rows(*violated->equation);
+        if (cluster.rows > cluster.unknowns || !stepper.has_independent_rows())
+            return false;
+        settle_dependent_rows(stepper);
+        if (!stepper.converged(accuracy::resolution))
+            return false;
+    }
+    return true;
 }
 
 bool redundancy_analysis::implies_drag_hold() {

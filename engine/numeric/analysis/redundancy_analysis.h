@@ -68,6 +68,7 @@ private:
     bool all_rows_independent();
     bool independent_at_another_place();
     bool drop_all_implied_constraints();
+    bool are_drops_sound();
     void restore_dropped();
     redundancy_verdict classify_thoroughly();
     bool drop_implied_constraints();
