@@ -1,6 +1,5 @@
 // The constraints that equal distances imply.
 
-#include "engine/base/resolution_context.h"
 #include "engine/graph/value_linked_d_nodes.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/placement/geometry/geometry_tests.h"
@@ -22,26 +21,13 @@ struct segment {
     vector2 run() const { return place_of(*end) - place_of(*start); }
 };
 
-/// The lines of two segments cross within one of them.
-bool lines_cross_between(vector2 a, vector2 b, vector2 c, vector2 d) {
-    return cross(b - a, c - a) * cross(b - a, d - a) < 0.0 || cross(d - c, a - c) * cross(d - c, b - c) < 0.0;
-}
-
-/// Two equal segments between parallel rails are parallel, or lean apart like the legs of a trapezoid.
-bool directions_lean_apart(const g_node &rail, vector2 first, vector2 second) {
+/// Equal segments between parallel rails are parallel, or lean apart like the legs of a trapezoid. Only where
+/// both plainly lean to one side does the drawing tell; what stands upright may still lean either way.
+bool lean_to_one_side(const g_node &rail, vector2 first, vector2 second) {
+    constexpr double plainly = 1.0 / 16.0; // as in `lines_cross`
     const vector2 along = rail.shape->line_direction();
     const double one = dot(unit_vector(first), along), other = dot(unit_vector(second), along);
-    return one * other < 0.0 && std::min(std::abs(one), std::abs(other)) >= angular_resolution();
-}
-
-/// Equal segments between rails may be images in an axis across these. They are then parallel only by chance.
-bool are_mirrored_across(g_node &rail, g_node &first, const g_node &second) {
-    ptr_stack<link_end> spokes;
-    collect_links_of_type(first, GRX_SYMMETRIC_SPOKE, spokes);
-    return std::any_of(spokes.begin(), spokes.end(), [&](const link_end *spoke) {
-        return spoke->other_node()->same_set(second) &&
-               spoke->dimension()->third_geometry()->opposite_direction_label(rail);
-    });
+    return one * other > 0.0 && std::min(std::abs(one), std::abs(other)) > plainly;
 }
 
 class conclusions {
@@ -140,9 +126,7 @@ private:
             const vector2 a = place_of(*first.start), b = place_of(*first.end);
             const vector2 c = place_of(*second.start), d = place_of(*second.end);
             if (one.start_rail->same_direction_label(*one.end_rail))
-                return !lines_cross_between(a, b, c, d) &&
-                       !directions_lean_apart(*one.start_rail, b - a, d - c) &&
-                       !are_mirrored_across(*one.start_rail, *first.line, *second.line) &&
+                return lean_to_one_side(*one.start_rail, b - a, d - c) &&
                        relate_directions(*first.line, GRX_PARALLEL, *second.line);
             return first.line->same_direction_label(*second.line) && dot(b - a, d - c) > 0.0 &&
                    relate_directions(*one.start_rail, GRX_PARALLEL, *one.end_rail);
