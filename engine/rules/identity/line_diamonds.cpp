@@ -143,16 +143,16 @@ double reach_of_turn(const diamond &lines, double lean, vector2 corner, const fi
     return fixed.hold(lines.y()) ? on_x : std::min(on_x, on_y);
 }
 
-bool are_drawn_across(const diamond &lines) {
-    return std::abs(dot(lines.x().shape->line_direction(), lines.y().shape->line_direction())) <
-           cosine_of_eighth_turn;
+/// 1 for lines that are drawn parallel, 0 for those at right angles.
+double drawn_agreement(const diamond &lines) {
+    return std::abs(dot(lines.x().shape->line_direction(), lines.y().shape->line_direction()));
 }
 
 /// One line, unless that changes the drawing more than one point does.
 zero_diamond_choice zero_diamond_proposal(const diamond &lines, const fixed_directions &fixed) {
     const vector2 corner = place_of(lines.p());
     const double gap = (corner - place_of(lines.q())).length();
-    if (gap < linear_resolution() || are_drawn_across(lines))
+    if (gap < linear_resolution() || drawn_agreement(lines) < cosine_of_eighth_turn)
         return GRX_ZD_POINTS;
     const double lean = std::abs(cross(lines.x().shape->line_direction(), lines.y().shape->line_direction()));
     return gap < lean * reach_of_turn(lines, lean, corner, fixed) ? GRX_ZD_POINTS : GRX_ZD_LINES;
@@ -199,7 +199,7 @@ public:
         const auto unproven = std::ranges::stable_partition(diamonds, [this](const diamond &lines) {
             return evidence_.points_held_apart(lines.p(), lines.q());
         });
-        std::ranges::stable_partition(unproven, are_drawn_across);
+        std::ranges::stable_sort(unproven, {}, drawn_agreement);
         for (const diamond &lines : diamonds)
             if (lines.is_open())
                 resolve(lines);

@@ -54,5 +54,24 @@ TEST_P(line_diamond, is_resolved_as_the_application_answers) {
 
 INSTANTIATE_TEST_SUITE_P(answers, line_diamond, testing::Values(GRX_ZD_DEFAULT, GRX_ZD_LINES, GRX_ZD_POINTS));
 
+TEST(lines_through_two_points, keep_their_turn_where_another_shows_the_points_to_be_one) {
+    sketch drawing;
+    geometry &p = drawing.fix(drawing.point({0.0, 0.0})), &q = drawing.point({0.001, 0.0});
+    geometry &level = drawing.line({0.0, 0.0}, {1.0, 0.0}), &loose = drawing.line({0.0, 0.0}, {1.0, 0.0});
+    geometry &leaning = drawing.line({0.0, 0.0}, {0.8, 0.6});
+    for (geometry *line : {&level, &loose, &leaning})
+        for (geometry *point : {&p, &q})
+            drawing.add(GRX_COINCIDENT, {point, line});
+    drawing.add(GRX_PARALLEL, {&level, &drawing.fix(drawing.line({0.0, -5.0}, {1.0, 0.0}))});
+    drawing.add(GRX_COINCIDENT, {&drawing.fix(drawing.point({8.0, 6.0})), &leaning});
+
+    drawing.engine().evaluate();
+    EXPECT_EQ(drawing.breach_after_solve(), "");
+    EXPECT_TRUE(drawing.is_solved());
+    EXPECT_LT((q.position - p.position).length(), drawing.tolerance());
+    EXPECT_EQ(drawing.status(level), G_WELL_DEFINED);
+    EXPECT_EQ(drawing.status(loose), G_UNDER_DEFINED);
+}
+
 } // namespace
 } // namespace sketch_solver::test
