@@ -3,6 +3,7 @@
 #include "engine/base/solving_context.h"
 #include "engine/nodes/curves/spline_g_node.h"
 #include "engine/rules/connections/connection_order.h"
+#include "engine/rules/connections/figure.h"
 #include "engine/rules/connections/figure_searches.h"
 #include "engine/rules/patterns/pattern_map.h"
 #include "engine/rules/patterns/pattern_rules.h"
@@ -20,8 +21,14 @@ namespace {
 
 // ---- Contacts ----
 
-/// Those near the dimensions first. Where that leaves a choice, all that stay should lie on one copy, so that
-/// it can be constructed before its images: the one that was drawn first.
+bool is_known_place(g_node &geometry) {
+    return geometry.is_held() ||
+           (geometry.is_point() && few_neighbours(geometry, GRX_CONCENTRIC, &g_node::is_held).size() > 0);
+}
+
+/// Those that follow from fixed geometry first, then those near the dimensions. Where that leaves a choice,
+/// all that stay should lie on one copy, so that it can be constructed before its images: the one that was
+/// drawn first.
 std::vector<d_node *> contacts_in_order_of_staying(graph_contents &graph) {
     std::vector<connection_level> levels = seed_connection_levels(graph, [](const d_node &connection) {
         return is_contact(connection) && help_sides_settled(connection);
@@ -34,6 +41,10 @@ std::vector<d_node *> contacts_in_order_of_staying(graph_contents &graph) {
                           !help_side_pending(contact),
                           !contact.first_end_node()->is_held() && !contact.second_end_node()->is_held(),
                           entry.level == 0, entry.level, std::max(first, second), std::min(first, second));
+    });
+    std::ranges::stable_partition(levels, [](const connection_level &entry) {
+        return is_known_place(*entry.connection->first_end_node()) &&
+               is_known_place(*entry.connection->second_end_node());
     });
     std::vector<d_node *> contacts;
     for (const connection_level &entry : levels)
