@@ -14,8 +14,9 @@
 namespace sketch_solver {
 namespace {
 
-/// A move is a leap when it is this share of the cluster's size, and this many times the error that it mends.
-constexpr double suspicious_share = 0.05;
+/// A move is a leap when it is this share of the cluster's size, twice that of a nudge, and this many times
+/// the largest error that it mends.
+constexpr double suspicious_share = 0.02;
 constexpr double suspicious_ratio = 10.0;
 
 /// Points that show where a geometry is; of a curve also how it is turned.
@@ -130,13 +131,20 @@ private:
         found.save(cluster);
         start.restore(cluster);
         stepper.begin_iteration();
-        if (leap > suspicious_ratio * std::sqrt(stepper.last_merit) && descend_to_solution(stepper) &&
+        if (leap > suspicious_ratio * largest_error() && descend_to_solution(stepper) &&
             suspicious_ratio * longest_move(drawn, positions_of(cluster)) < leap) {
             result = iteration_result::within_resolution;
             return;
         }
         found.restore(cluster);
         stepper.begin_iteration();
+    }
+
+    double largest_error() const {
+        double largest = 0.0;
+        for (int row = 0; row < cluster.rows; ++row)
+            largest = std::max(largest, std::abs(stepper.residuals[row]));
+        return largest;
     }
 
     cluster_stepper &stepper;
