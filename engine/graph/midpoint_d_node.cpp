@@ -32,8 +32,9 @@ solve_line bisector_of(const g_node &first, const g_node &second, const g_node &
         return closest_point(place, *end.shape).value_or(place);
     };
     // Beside lines that are drawn as one it runs across both.
-    if (const vector2 way = foot_on(first) - place; first.is_line() && way.length() >= linear_resolution() &&
-                                                    are_drawn_identical(*first.shape, *second.shape))
+    if (const vector2 way = foot_on(first) - place;
+        first.is_line() && way.length() >= linear_resolution() &&
+        are_drawn_as_one_beside(*middle.shape, *first.shape, *second.shape))
         return {place, unit_vector(way)};
     const vector2 between = foot_on(first) - foot_on(second);
     // From the crossing of two lines no way leads to either, and their own bisector has to do.
