@@ -133,8 +133,10 @@ bool hold_fixed_help(dimension &added, dimension_system &engine) {
 
 namespace {
 
+/// Seen from its curve, which may lie far from the origin when the point does not.
 double rounding_of_point(const help_point &help) {
-    return 4.0 * std::numeric_limits<double>::epsilon() * help.point.length();
+    return 4.0 * std::numeric_limits<double>::epsilon() *
+           std::max(help.point.length(), help.on->position.length());
 }
 
 double rounding_of_parameter(const help_point &on_ellipse) {
