@@ -6,7 +6,7 @@
 #include "engine/nodes/g_node/group_links.h"
 #include "engine/nodes/g_node/neighbour_searches.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
-#include "engine/placement/cases/pair_measures.h"
+#include "engine/placement/cases/bisector_axis_cases.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_tests.h"
 
@@ -25,23 +25,21 @@ link_end *find_perpendicular_through(const g_node &middle, const g_node &chord) 
     return nullptr;
 }
 
-/// Through the middle, across the way from one end to the other.
+/// Through the middle. Of points it runs across the way from one to the other; of lines as their own
+/// bisector, so that neither has to turn, however little the middle is drawn off it.
 solve_line bisector_of(const g_node &first, const g_node &second, const g_node &middle) {
     const vector2 place = middle.shape->position();
-    const auto foot_on = [place](const g_node &end) {
-        return closest_point(place, *end.shape).value_or(place);
+    const auto way_to = [place](const g_node &end) {
+        return closest_point(place, *end.shape).value_or(place) - place;
     };
+    const vector2 way = way_to(first);
+    if (!first.is_line())
+        return {place, unit_vector(way - way_to(second)).perpendicular()};
     // Beside lines that are drawn as one it runs across both.
-    if (const vector2 way = foot_on(first) - place;
-        first.is_line() && way.length() >= linear_resolution() &&
+    if (way.length() >= linear_resolution() &&
         are_drawn_as_one_beside(*middle.shape, *first.shape, *second.shape))
         return {place, unit_vector(way)};
-    const vector2 between = foot_on(first) - foot_on(second);
-    // From the crossing of two lines no way leads to either, and their own bisector has to do.
-    const vector2 heading = first.is_line() && between.length() < linear_resolution()
-                                ? bisector_axis(*first.shape, *second.shape, false).direction
-                                : unit_vector(between).perpendicular();
-    return {place, heading};
+    return {place, bisector_near(place, *first.shape, *second.shape).line_direction()};
 }
 
 /// Lets a bisector start each solve where the ends are. A drag has it made while they are displaced.

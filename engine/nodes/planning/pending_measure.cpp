@@ -11,6 +11,7 @@
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/nodes/shapes/solve_geometry_copy.h"
 #include "engine/numeric/cluster/local_cluster.h"
+#include "engine/placement/cases/bisector_axis_cases.h"
 #include "engine/placement/cases/pair_measures.h"
 #include "engine/placement/cases/pair_move.h"
 #include "engine/placement/drivers/connection_queries.h"
@@ -43,16 +44,6 @@ pair_move move_between(const solve_geometry &own, const solve_geometry &far, con
 
 pair_move move_of(const link_end &end) {
     return move_between(*end.owner_node()->offset_base()->shape, *end.far_node()->offset_base()->shape, end);
-}
-
-/// Of the two bisectors of crossing lines, the one on which `middle` is drawn.
-solve_line bisector_of(const g_node &first, const g_node &second, const g_node &middle) {
-    const auto gap = [place = middle.shape->position()](const axis_line &axis) {
-        return std::abs(cross(axis.direction, place - axis.point));
-    };
-    const axis_line axis = std::ranges::min(bisector_axis(*first.shape, *second.shape, false),
-                                            bisector_axis(*first.shape, *second.shape, true), {}, gap);
-    return {axis.point, axis.direction};
 }
 
 /// The extent of the positions that a line is tied to, whether it is placed from them or they from it. Where
@@ -228,8 +219,9 @@ pair_move move_to_halfway(const link_end &end, std::optional<solve_line> &bisect
     if (connection.type == GRX_MIDPOINT_END_SPOKE)
         move.second = connection.hub_third_geometry()->shape.get();
     else if (connection.type == GRX_MIDPOINT_SPOKE)
-        move.second = &bisector.emplace(bisector_of(*connection.hub_first_geometry(),
-                                                    *connection.hub_second_geometry(), *end.owner_node()));
+        move.second = &bisector.emplace(bisector_near(end.owner_node()->shape->position(),
+                                                      *connection.hub_first_geometry()->shape,
+                                                      *connection.hub_second_geometry()->shape));
     else if (holds_ring_on_bisector(end))
         return incidence(*end.owner_node()->as_pattern()->defining_node->shape,
                          bisector.emplace(centre_locus_line(instances_of(connection))));
@@ -312,8 +304,11 @@ double four_distance_measure(const g_node &point, const link_stack &links) {
     const auto paired = match_shared_distance_pairs({links.get(0), links.get(1), links.get(2), links.get(3)});
     if (!paired)
         return not_held;
-    const solve_line first = bisector_of(*(*paired)[0]->far_node(), *(*paired)[1]->far_node(), point);
-    const solve_line second = bisector_of(*(*paired)[2]->far_node(), *(*paired)[3]->far_node(), point);
+    const auto bisector = [&](std::size_t one, std::size_t other) {
+        return bisector_near(point.shape->position(), *(*paired)[one]->far_node()->shape,
+                             *(*paired)[other]->far_node()->shape);
+    };
+    const solve_line first = bisector(0, 1), second = bisector(2, 3);
     return curve_pair_measure(incidence(*point.shape, first), incidence(*point.shape, second));
 }
 

@@ -13,6 +13,15 @@ solve_line bisector_of(const solve_geometry &first, const solve_geometry &second
     return {axis.point, axis.direction};
 }
 
+solve_line bisector_near(vector2 place, const solve_geometry &first, const solve_geometry &second) {
+    const auto gap = [place](const axis_line &axis) {
+        return std::abs(cross(axis.direction, place - axis.point));
+    };
+    const axis_line axis =
+        std::ranges::min(bisector_axis(first, second, false), bisector_axis(first, second, true), {}, gap);
+    return {axis.point, axis.direction};
+}
+
 double derived_direction_error() {
     constexpr double most = 1e-6;
     // The places that give a direction may lie much nearer to each other than the drawing is wide.

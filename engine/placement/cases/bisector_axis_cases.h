@@ -34,6 +34,9 @@ double derived_direction_error();
 /// The bisector of two points or two lines; `relation` is a `side_relation`.
 solve_line bisector_of(const solve_geometry &first, const solve_geometry &second, int relation);
 
+/// Of the two bisectors of crossing lines, the one that runs nearer to `place`.
+solve_line bisector_near(vector2 place, const solve_geometry &first, const solve_geometry &second);
+
 /// Translates `point` to where two bisectors cross, or by the shortest way onto them when they are one line;
 /// fails when they are parallel.
 placement_level place_at_axes_intersection(const solve_geometry &point, const solve_geometry &first,
