@@ -347,8 +347,11 @@ void QEBQZConstraintManager::RenewOutdatedDirections() {
 void QEBQZConstraintManager::UpdateNodes() {
     CatchUp();
     RenewOutdatedDirections();
+    if (!IsOpen())
+        return;
     // Making a node can create elements, and a notice that it sends can erase the one that the walk stands
     // on.
+    const unsigned long solved_at = _model->GetTimeStamp();
     while (!_nodes_ready && IsOpen()) {
         _nodes_ready = true;
         std::vector<QEBQZGeometryH> procedural;
@@ -371,6 +374,9 @@ void QEBQZConstraintManager::UpdateNodes() {
         // A line may just have entered.
         RenewOutdatedDirections();
     }
+    // A host that solves from inside such a notice does so without what enters after it.
+    if (IsOpen() && _model->GetTimeStamp() != solved_at)
+        _model->MarkForRebuild();
 }
 
 void QEBQZConstraintManager::UpdateNode(const QEBQZElementH &element) {

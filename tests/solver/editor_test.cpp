@@ -206,6 +206,28 @@ TEST_F(host_sketch, answers_the_limit_point_that_the_host_has_tied_while_another
     EXPECT_EQ(members_of(model, QEBQZCartesianPoint_Type).size(), points_before + 1);
 }
 
+TEST_F(host_sketch, solves_again_what_the_host_has_solved_before_all_of_it_had_entered) {
+    const auto begin = point(0, 0), end = point(4, 0);
+    const auto held = relate(Reference, begin);
+    ASSERT_EQ(solve(), S_OK);
+    editor().Remove(held);
+    editor().Add(held);
+    const auto length = dimension(Distance, 5, begin, end);
+
+    // The reference tells the host that it is well defined as soon as it enters, before the distance does.
+    watch(held);
+    on_notice = [&](const QEBQZElementH &) {
+        const auto once = std::exchange(on_notice, nullptr);
+        solve();
+    };
+    ASSERT_EQ(editor().SetGroup({end}, 0), S_OK);
+    EXPECT_FALSE(on_notice);
+
+    EXPECT_EQ(solve(), S_OK);
+    EXPECT_EQ(length->GetDiagnostic(), WellDefined);
+    EXPECT_NEAR(begin->GetPoint().DistanceTo(end->GetPoint()), 5, 1e-6);
+}
+
 TEST_F(triangle, reports_an_end_that_cannot_reach_its_fixed_point) {
     const auto base = line({0, 1}, {8, 1});
     relate(Reference, base);
