@@ -85,8 +85,14 @@ int end_spoke_side_code(d_node &spoke) {
 }
 
 solve_line bisector_of_spoke(d_node &spoke) {
-    return bisector_of(*spoke.hub_first_geometry()->shape, *spoke.hub_second_geometry()->shape,
-                       spoke.relation_access()->offset_side);
+    const solve_geometry &first = *spoke.hub_first_geometry()->shape;
+    const solve_geometry &second = *spoke.hub_second_geometry()->shape;
+    const solve_geometry &middle = *spoke.third_geometry()->shape;
+    // Of lines that are still one all places are equally far, and the middle may stay beside them.
+    if (first.kind == GRX_LINE && are_identical(first, second) &&
+        are_drawn_as_one_beside(middle, first, second))
+        return {middle.position(), first.line_direction().perpendicular()};
+    return bisector_of(first, second, spoke.relation_access()->offset_side);
 }
 
 int record_end_spoke_side(link_end &spoke) {
