@@ -36,8 +36,7 @@ solve_line bisector_of(const g_node &first, const g_node &second, const g_node &
     if (!first.is_line())
         return {place, unit_vector(way - way_to(second)).perpendicular()};
     // Beside lines that are drawn as one it runs across both.
-    if (way.length() >= linear_resolution() &&
-        are_drawn_as_one_beside(*middle.shape, *first.shape, *second.shape))
+    if (way.length() >= linear_resolution() && are_drawn_identical(*first.shape, *second.shape))
         return {place, unit_vector(way)};
     return {place, bisector_near(place, *first.shape, *second.shape).line_direction()};
 }

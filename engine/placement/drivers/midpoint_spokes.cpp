@@ -65,13 +65,12 @@ bool is_midpoint_spoke(const link_end &end) {
 void hub_record_relation(d_node &spoke) {
     const auto &spokes = spoke.hub_of()->spokes;
     const g_node &first = *spoke.hub_first_geometry(), &second = *spoke.hub_second_geometry();
-    const g_node &middle = *spoke.third_geometry();
     int &relation = spoke.relation_access()->offset_side;
     relation = side_code_relation(spokes[0]->access->offset_side, spokes[1]->access->offset_side);
     // The middle lies between parallels wherever it is drawn: beside both, it would pull them into one line.
-    // Only those that are drawn as one, and it beside them, may stay so.
+    // Only those that are drawn as one may stay so.
     if (first.is_line() && first.same_direction_label(second) &&
-        !are_drawn_as_one_beside(*middle.shape, *first.shape, *second.shape))
+        !are_drawn_identical(*first.shape, *second.shape))
         relation = dot(first.shape->line_direction(), second.shape->line_direction()) < 0.0 ? SAME_SIDES
                                                                                             : OPPOSITE_SIDES;
 }
@@ -88,9 +87,8 @@ solve_line bisector_of_spoke(d_node &spoke) {
     const solve_geometry &first = *spoke.hub_first_geometry()->shape;
     const solve_geometry &second = *spoke.hub_second_geometry()->shape;
     const solve_geometry &middle = *spoke.third_geometry()->shape;
-    // Of lines that are still one all places are equally far, and the middle may stay beside them.
-    if (first.kind == GRX_LINE && are_identical(first, second) &&
-        are_drawn_as_one_beside(middle, first, second))
+    // All places are equally far from lines that are drawn as one and still are, and the middle may stay.
+    if (first.kind == GRX_LINE && are_identical(first, second) && are_drawn_identical(first, second))
         return {middle.position(), first.line_direction().perpendicular()};
     return bisector_of(first, second, spoke.relation_access()->offset_side);
 }

@@ -156,11 +156,9 @@ bool are_identical(const solve_geometry &first, const solve_geometry &second, do
     }
 }
 
-bool are_drawn_as_one_beside(const solve_geometry &place, const solve_geometry &first,
-                             const solve_geometry &second) {
+bool are_drawn_identical(const solve_geometry &first, const solve_geometry &second) {
     const evaluation_mode_scope as_drawn(MODE_UNMOVED);
-    return are_identical(first, second) &&
-           distance_to_geometry(place.position(), first) >= linear_resolution();
+    return are_identical(first, second);
 }
 
 bool are_incident(const solve_geometry &first, const solve_geometry &second, double linear_tolerance,

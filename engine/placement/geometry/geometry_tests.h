@@ -46,9 +46,8 @@ bool same_minor_radius(const solve_geometry &first, const solve_geometry &second
 bool are_identical(const solve_geometry &first, const solve_geometry &second,
                    double linear_tolerance = linear_resolution(),
                    double angular_tolerance = angular_resolution());
-/// Whether two lines were one before anything moved, and `place` lay beside them.
-bool are_drawn_as_one_beside(const solve_geometry &place, const solve_geometry &first,
-                             const solve_geometry &second);
+/// The same before anything has moved.
+bool are_drawn_identical(const solve_geometry &first, const solve_geometry &second);
 
 /// Like geometries that are identical, or a point that lies on the other geometry.
 bool are_incident(const solve_geometry &first, const solve_geometry &second,
