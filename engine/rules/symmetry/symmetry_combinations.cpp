@@ -204,9 +204,15 @@ private:
         }
         if (is_the_axis)
             return pair.first.is_point() && mirrors_.relate(line, GRX_IDENTICAL, pair.axis);
-        // Otherwise the two points are one.
-        return are_nearer_perpendicular(line, pair.axis) &&
+        return turns_less_than_members_move(line, pair) &&
                mirrors_.relate(line, GRX_PERPENDICULAR, pair.axis);
+    }
+
+    /// Unless it stands across the axis, a line that is tied alike to two images makes them one.
+    static bool turns_less_than_members_move(const g_node &line, const symmetry &pair) {
+        const double lean = std::abs(dot(line.shape->line_direction(), pair.axis.shape->line_direction()));
+        const double gap = (pair.first.shape->position() - pair.second.shape->position()).length();
+        return lean * current_mode_record().box.largest_side() < gap;
     }
 
     static vector2 anchored_direction(const g_node &line, const g_node &anchor) {
