@@ -174,21 +174,17 @@ loose_cluster analyse_loose_cluster(g_node &seed) {
     const bool analyse_unsolved = current_options().analyse_unsolved;
     // Without leave to find some of it over-defined, constraints that are implied would not be looked at.
     const bool analyse_overdefined = current_options().analyse_overdefined;
-    constexpr std::size_t most_members_to_analyse = 60;
-    // Links that nearly repeat each other in the drawing often do so exactly in the solution.
-    if (is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved}) ||
+    constexpr std::size_t most_members_to_analyse = 120;
+    // Links that nearly repeat each other in the drawing often do so exactly in the solution, though it may
+    // take the present values. An iteration then leaves the seed where it is drawn.
+    const bool can_hold =
+        is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved}) ||
         (cluster->members.size() <= most_members_to_analyse &&
-         is_sound(cluster_pass::thorough, {.allow_partial = analyse_overdefined,
-                                           .analyse_unsolved = analyse_unsolved,
-                                           .analyse_overdefined = analyse_overdefined}))) {
-        const bool is_fit = has_inner_freedom(*cluster) || is_held_by_repetition(seed);
-        return {std::move(cluster), is_fit};
-    }
-    // Where they do not, a cluster that has a freedom to spare can keep them apart.
-    const bool is_fit =
-        cluster->members.size() <= most_members_to_analyse &&
-        is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved, .allow_weak_rows = true}) &&
-        has_inner_freedom(*cluster);
+         (is_sound(cluster_pass::thorough, {.allow_partial = analyse_overdefined,
+                                            .analyse_unsolved = analyse_unsolved,
+                                            .analyse_overdefined = analyse_overdefined}) ||
+          is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved, .allow_weak_rows = true})));
+    const bool is_fit = can_hold && (has_inner_freedom(*cluster) || is_held_by_repetition(seed));
     return {std::move(cluster), is_fit};
 }
 
