@@ -98,9 +98,9 @@ g_node *application_member(g_node &geometry) {
     return nullptr;
 }
 
-/// How far from `corner` the geometry is drawn that hangs on the line, or that it mirrors.
+/// How far from `corner` the line is drawn, with the geometry that hangs on it or that it mirrors.
 double reach_of_line(g_node &line, vector2 corner) {
-    double reach = 0.0;
+    double reach = (line.shape->line_point() - corner).length();
     find_group_link(line, link_scope::enabled, CROWDED_LINK_COUNT, [&](const link_end &end) {
         const d_node &link = *end.dimension();
         const g_node &far = link.hub_of() ? *link.hub_first_geometry() : *end.far_node();
