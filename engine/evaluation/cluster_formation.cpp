@@ -183,6 +183,7 @@ loose_cluster analyse_loose_cluster(g_node &seed) {
          (is_sound(cluster_pass::thorough, {.allow_partial = analyse_overdefined,
                                             .analyse_unsolved = analyse_unsolved,
                                             .analyse_overdefined = analyse_overdefined}) ||
+          is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved, .drop_repetition = true}) ||
           is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved, .allow_weak_rows = true})));
     const bool is_fit = can_hold && (has_inner_freedom(*cluster) || is_held_by_repetition(seed));
     return {std::move(cluster), is_fit};

@@ -40,6 +40,8 @@ public:
     /// Whether the implied constraints can all go at once, and the rest is independent. After a no all is as
     /// it was.
     bool is_sound_without_implied_constraints(const start_values &drawn);
+    /// The same for all that is said twice, values included: nothing contradicts it as things are.
+    bool drops_repetition(const start_values &drawn);
     /// Solves what is in force from the drawing. If a constraint that was dropped as implied is missed there,
     /// all get their rows back, which is answered.
     bool take_back_unproven_drops(const start_values &drawn);
@@ -67,6 +69,7 @@ private:
     bool polish();
     bool all_rows_independent();
     bool independent_at_another_place();
+    bool drop_surplus_rows(bool with_values);
     bool drop_all_implied_constraints();
     bool are_drops_sound();
     void restore_dropped();

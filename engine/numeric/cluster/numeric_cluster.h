@@ -49,6 +49,8 @@ struct analysis_options {
     bool analyse_overdefined = false;
     /// Rows that all but repeat each other in the drawing count as independent.
     bool allow_weak_rows = false;
+    /// Statements that repeat others and hold together with them are set aside, also those with a value.
+    bool drop_repetition = false;
 };
 
 /// Two solutions are compared to tell what is free.

@@ -124,7 +124,8 @@ class system_analysis {
 public:
     system_analysis(numeric_cluster &built_cluster, analysis_options options)
         : cluster(built_cluster), stepper(cluster), allow_partial(options.allow_partial),
-          analyse_overdefined(options.analyse_overdefined), allow_weak_rows(options.allow_weak_rows) {}
+          analyse_overdefined(options.analyse_overdefined), allow_weak_rows(options.allow_weak_rows),
+          drop_repetition(options.drop_repetition) {}
 
     analysis_result run(bool ratio_wanted) {
         const analysis_result judged = judge(ratio_wanted);
@@ -158,6 +159,9 @@ private:
         start_values drawn;
         drawn.save(cluster);
         stepper.perturb(1.0);
+        if (drop_repetition)
+            return redundancy_analysis(stepper).drops_repetition(drawn) ? analysis_result::accepted
+                                                                        : analysis_result::refused;
         if (!ratio_wanted && redundancy_analysis(stepper).finds_nothing_redundant())
             return floats_without_slack() ? analysis_result::refused : analysis_result::accepted;
         const bool eliminates_first =
@@ -203,7 +207,7 @@ private:
 
     bool is_refused_by_counting() const {
         const bool has_surplus_rows = cluster.rows > cluster.unknowns;
-        if (has_surplus_rows && !allow_partial && !is_dragged_despite_surplus())
+        if (has_surplus_rows && !allow_partial && !drop_repetition && !is_dragged_despite_surplus())
             return true;
         if (analyse_overdefined)
             return false;
@@ -276,6 +280,7 @@ private:
     const bool allow_partial;
     const bool analyse_overdefined;
     const bool allow_weak_rows;
+    const bool drop_repetition;
 };
 
 } // namespace
