@@ -351,5 +351,33 @@ TEST(a_line_through_one_place_twice, is_not_turned_across_the_axis_of_the_two) {
               "");
 }
 
+// How far the circle is from one centre is said twice. Its point on the other circle stays near all the same,
+// though the two circles all but cover each other.
+TEST(a_singular_solution, is_near_where_a_distance_is_said_twice) {
+    EXPECT_EQ(failure_of(R"(
+        point middle 0 0 fixed
+        point centre 8 0 fixed
+        circle hole 8 0 1 fixed
+        point end 0.58336 0.81957
+        circle loose -0.0149 0.01592 0.99124
+        distance middle end 1
+        coincident loose end
+        a: distance centre loose 7
+        b: distance hole loose 6
+        evaluate
+        expect-solved
+        expect-near end 0.58336 0.81957 0.05
+        value a 7.02
+        evaluate
+        expect-status a 6
+        expect-status b 6
+        value b 6.02
+        evaluate
+        expect-solved
+        expect-near end 0.58336 0.81957 0.1
+    )"),
+              "");
+}
+
 } // namespace
 } // namespace sketch_solver::test
