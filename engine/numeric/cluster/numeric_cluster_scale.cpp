@@ -80,22 +80,17 @@ void numeric_cluster::set_scale() {
         add(*record.node);
 
     bounding_box box;
-    // Points that are one place have no extent, however roughly they are drawn.
-    const g_node *first_position = nullptr;
-    bool has_extent = false;
     for (const g_node *geometry : geometries) {
         has_real_geometry |= !geometry->is_auxiliary_node();
-        if (geometry->has_position_kind() || geometry->kind() == GRX_OFFSET_OF_ELLIPSE) {
+        if (geometry->has_position_kind() || geometry->kind() == GRX_OFFSET_OF_ELLIPSE)
             add_to_bounding_box(*geometry->shape, box);
-            has_extent |= first_position && !geometry->same_position_label(*first_position);
-            first_position = geometry;
-        }
     }
     // A curve may run on far beyond the part of it that matters.
     for (const auto [curve, help] : help_on_curves())
         if (curve->shape->underlying_geometry().kind != GRX_ELLIPSE)
             box.extend(help->point());
-    if (!has_extent)
+    // Points that are one place, or are to be, have no extent, however roughly they are drawn.
+    if (box.largest_side() < least_reach_of_lines())
         add_lines(geometries, box);
     if (!box.count_above_one())
         for (const g_node *geometry : geometries)

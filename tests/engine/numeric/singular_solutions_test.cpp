@@ -379,5 +379,54 @@ TEST(a_singular_solution, is_near_where_a_distance_is_said_twice) {
               "");
 }
 
+// The rim slides along the floor with the rest. That it is held there twice must not make the ceiling read
+// loose.
+TEST(a_singular_solution, leaves_a_line_where_it_touches_a_rim_that_is_held_twice) {
+    EXPECT_EQ(failure_of(R"(
+        circle hole 6 0 2
+        line floor 6 2 1 0 fixed
+        line ceiling 6 3 1 0
+        circle rim 6 0 3
+        line side 8 0 0 -1
+        line outer 9 0 0 -1
+        parallel ceiling floor
+        perpendicular floor outer
+        tangent side hole
+        distance side outer 1
+        tangent outer rim
+        tangent hole floor
+        concentric hole rim
+        distance hole outer 1
+        tangent ceiling rim
+        evaluate
+        expect-solved
+        expect-free ceiling 0
+    )"),
+              "");
+}
+
+// The distances make `free` lie on `held`. These two are all the points that the cluster has, but it is as
+// wide as its lines lie apart, and so `level` does not turn for them.
+TEST(a_singular_solution, turns_no_line_through_points_that_are_to_be_one) {
+    EXPECT_EQ(failure_of(R"(
+        point held 3 -3 fixed
+        point free 3.01176 -3.01887
+        line  top 0 3 -1 0 fixed
+        line  level -0.00567 -2.98324 1.00025 -0.00137
+        line  right 2.98216 0.00225 -0.00045 1.00071
+        line  left -3.01028 0.00469 -0.00037 -0.99883
+        coincident right free
+        coincident held level
+        coincident level free
+        equal_distance left right free top
+        equal_distance free left held left
+        evaluate
+        expect-solved
+        expect free 3 -3
+        expect-near level 0 -3 0.1
+    )"),
+              "");
+}
+
 } // namespace
 } // namespace sketch_solver::test
