@@ -146,7 +146,9 @@ public:
     iteration_attempts(numeric_cluster &iterated, iteration_options options)
         : cluster_(iterated), options_(options), is_lone_curve_(is_offset_family(iterated)),
           holds_(iterated) {
-        if (options.restore || iterated.drag || !holds_.empty() || is_lone_curve_)
+        const auto dropped =
+            std::ranges::count(iterated.constraints, constraint_state::redundant, &constraint_record::state);
+        if (options.restore || iterated.drag || !holds_.empty() || is_lone_curve_ || dropped > 0)
             start_.save(iterated);
     }
 
@@ -180,9 +182,13 @@ private:
     stage_outcome run_once(bool hold_lone_curve) {
         // A drag goes on from its last place, and every call of it counts as a move.
         cluster_.moved = cluster_.drag;
+        follow_neighbours();
+        return run_stage(cluster_, hold_lone_curve, options_);
+    }
+
+    void follow_neighbours() {
         if (options_.pre_move && !cluster_.drag)
             follow_referred_geometry(cluster_);
-        return run_stage(cluster_, hold_lone_curve, options_);
     }
 
     void start_again(bool hold_lone_curve) {
@@ -241,24 +247,31 @@ private:
         if (outcome_.result != iteration_result::within_resolution || !cluster_.has_doubtful_contacts)
             return;
         const scoped_value trusting(cluster_.trusted_contacts, contact_trust::implied);
-        go_on_from_solution();
+        solve_all_together(false);
     }
 
     /// What the others imply at one solution need not hold at each that they have. And the equation of a
     /// contact point takes for granted what may have been dropped because of that point. Then all have to be
     /// solved together as they are stated, although they depend on each other.
     void restore_dropped_constraints() {
-        if (!misses_constraint(constraint_state::redundant) &&
+        const bool misses_dropped = misses_constraint(constraint_state::redundant);
+        if (!misses_dropped &&
             !(cluster_.has_contact_equations && misses_constraint(constraint_state::in_force)))
             return;
         const all_constraints_in_force scope(cluster_);
         const scoped_value as_stated(cluster_.trusted_contacts, contact_trust::none);
-        go_on_from_solution();
+        // The drawing is nearer to where they all hold than another solution of the rest is. Only a trial
+        // that has gone along a freedom must not lose it.
+        solve_all_together(misses_dropped && options_.use != solution_use::shows_freedoms);
     }
 
-    void go_on_from_solution() {
+    void solve_all_together(bool from_start) {
         start_values found;
         found.save(cluster_);
+        if (from_start) {
+            start_.restore(cluster_);
+            follow_neighbours();
+        }
         const iteration_result result = solve_dependent_equations(cluster_);
         if (has_converged(result) && !misses_constraint(constraint_state::in_force))
             outcome_.result = result;
