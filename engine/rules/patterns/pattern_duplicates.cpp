@@ -301,12 +301,31 @@ void prune_pattern_symmetries(graph_contents &graph, const pattern_map &patterns
         const hub_node *earlier = first_with.try_emplace(key, &pair.hub).first->second;
         return earlier != &pair.hub && earlier->code == HUB_POSITIONS_AND_DIRECTIONS;
     };
+    step_map<const hub_node *> first_with_axis;
+    const auto repeats_with_axis = [&](const symmetry &pair, const pattern_node &pattern) {
+        const auto lead = patterns.place_of(pair.first, pattern),
+                   second = patterns.place_of(pair.second, pattern),
+                   axis = patterns.place_of(pair.axis, pattern);
+        // Only what is back after a full turn tells how many steps all three have made.
+        if (!second || !axis || axis->is_invariant() || lead->modulus != period_of(pattern))
+            return false;
+        const step_key key{pattern.rigid_label,
+                           lead->orbit,
+                           second->orbit,
+                           axis->orbit,
+                           reduced(second->step - lead->step, second->modulus),
+                           reduced(axis->step - lead->step, axis->modulus)};
+        return first_with_axis.try_emplace(key, &pair.hub).first->second != &pair.hub;
+    };
     mirrors.for_each([&](const symmetry &stated) {
         for (const symmetry &pair : stated.both_ways())
-            for (const pattern_node *own : patterns.patterns_of(pair.first))
+            for (const pattern_node *own : patterns.patterns_of(pair.first)) {
+                if (repeats_with_axis(pair, *own))
+                    return pair.hub.retire_connections(PRUNED);
                 for (const pattern_node *theirs : patterns.patterns_of(pair.second))
                     if (repeats(pair, *own, *theirs))
                         return pair.hub.retire_connections(PRUNED);
+            }
         return false;
     });
 }
