@@ -5,6 +5,7 @@
 #include "engine/base/status_codes.h"
 #include "engine/nodes/shapes/solve_geometry.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace sketch_solver {
@@ -99,9 +100,10 @@ unsigned change_mask(const solve_geometry &shape, double linear_tolerance, doubl
     }
     case GRX_LINEAR_PATTERN:
         return bits_if(sine, angular_tolerance, GRX_ANGLE_UNDERDEFINED) |
-               bits_if(growth, linear_resolution(), GRX_STEP_UNDERDEFINED);
+               bits_if(growth, std::max(linear_tolerance, linear_resolution()), GRX_STEP_UNDERDEFINED);
     case GRX_CIRCULAR_PATTERN:
-        return moved | bits_if(growth, angular_resolution(), GRX_STEP_UNDERDEFINED);
+        return moved |
+               bits_if(growth, std::max(angular_tolerance, angular_resolution()), GRX_STEP_UNDERDEFINED);
     case GRX_OFFSET_OF_CURVE:
     case GRX_OFFSET_OF_ELLIPSE:
         return bits_if(growth, linear_tolerance, GRX_STEP_UNDERDEFINED) |
