@@ -25,7 +25,8 @@ struct shown_turn {
     double steps; ///< positive
     /// A half turn where the instances have directions only, which may be drawn either way.
     double period;
-    /// Bearings from so near that the least inaccuracy of the drawing turns them.
+    /// Bearings from so near that the least inaccuracy of the drawing turns them, and those of geometry that
+    /// the engine has only put where the drawing suggests it.
     bool is_blurred;
 
     /// Of the steps that it allows, the one that is nearest to `estimate`.
@@ -48,9 +49,13 @@ std::vector<shown_turn> turns_shown_by(const circular_pattern_node &ring) {
             period = opposed ? full_turn : half_turn;
         }
         const double sense = pair.steps < 0 ? -pattern.pattern_orientation() : pattern.pattern_orientation();
+        const auto is_blurred = [&ring](const g_node *instance) {
+            return instance->is_temporary() || ring.is_drawn_at_centre(*instance->shape);
+        };
         if (angle && pair.steps != 0)
-            turns.push_back({sense * *angle, std::abs(static_cast<double>(pair.steps)), period,
-                             ring.is_drawn_at_centre(pair.first) || ring.is_drawn_at_centre(pair.second)});
+            turns.push_back(
+                {sense * *angle, std::abs(static_cast<double>(pair.steps)), period,
+                 is_blurred(spoke->hub_first_geometry()) || is_blurred(spoke->hub_second_geometry())});
     }
     return turns;
 }
