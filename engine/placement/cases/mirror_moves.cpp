@@ -2,6 +2,7 @@
 
 #include "engine/graph/values/dimension_value_access.h"
 #include "engine/nodes/shapes/solve_geometry_copy.h"
+#include "engine/placement/cases/pair_measures.h"
 #include "engine/placement/cases/point_line_cases.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_tests.h"
@@ -79,10 +80,9 @@ void shift_axis_between_points(const solve_geometry &axis, const solve_geometry 
 
 void shift_axis_between_lines(const solve_geometry &axis, const solve_geometry &first,
                               const solve_geometry &second, transform &motion) {
-    if (const std::optional<vector2> crossing = line_intersection(first, second))
-        shift_line_through(axis, *crossing, motion);
-    else if (!are_perpendicular(axis, first)) // a line is its own image in any of its normals
-        shift_axis_between_points(axis, first, second, motion);
+    // Lines across the axis that do not meet are one, and their own image in any of their normals.
+    if (const auto point = point_on_bisector(first, second, axis.line_direction(), axis.line_point()))
+        shift_line_through(axis, *point, motion);
 }
 
 } // namespace

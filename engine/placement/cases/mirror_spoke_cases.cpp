@@ -3,6 +3,7 @@
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/nodes/shapes/solve_geometry_copy.h"
 #include "engine/placement/cases/mirror_moves.h"
+#include "engine/placement/cases/pair_measures.h"
 #include "engine/placement/cases/point_line_cases.h"
 #include "engine/placement/cases/two_connection_cases.h"
 #include "engine/placement/geometry/closest_points.h"
@@ -141,13 +142,13 @@ placement_level place_case_angle_axis(const pair_move &axis_spoke, const pair_mo
     vector2 through = 0.5 * (first.position() + second.position());
     placement_level level = LEVEL_EXACT;
     if (first.kind == GRX_LINE) {
-        if (const std::optional<vector2> crossing = line_intersection(first, second))
-            through = *crossing;
-        else if (are_parallel(axis, first))
+        if (!line_intersection(first, second)) {
+            if (!are_parallel(axis, first)) // a line is its own image in any of its normals
+                return are_identical(first, second) && are_perpendicular(axis, first) ? LEVEL_APPROXIMATE
+                                                                                      : LEVEL_NOT_PLACED;
             level = level_of_parallels(axis, first);
-        else // a line is its own image in any of its normals
-            return are_identical(first, second) && are_perpendicular(axis, first) ? LEVEL_APPROXIMATE
-                                                                                  : LEVEL_NOT_PLACED;
+        }
+        through = *point_on_bisector(first, second, axis.line_direction(), axis.line_point());
     }
     motion.translate(through - project_point_on_line(through, axis));
     return level;

@@ -101,6 +101,20 @@ vector2 pair_normal(const pair_move &connection) {
     }
 }
 
+std::optional<vector2> point_on_bisector(const solve_geometry &first, const solve_geometry &second,
+                                         vector2 direction, vector2 near) {
+    const vector2 across = direction.perpendicular();
+    const auto runs_along = [&](const solve_geometry &line) {
+        return std::abs(dot(line.line_direction(), direction)) > std::abs(dot(line.line_direction(), across));
+    };
+    if (!runs_along(first) || !runs_along(second))
+        return line_intersection(first, second);
+    const auto way_to = [&](const solve_geometry &line) {
+        return cross(line.line_point() - near, line.line_direction()) / cross(across, line.line_direction());
+    };
+    return near + 0.5 * (way_to(first) + way_to(second)) * across;
+}
+
 axis_line bisector_axis(const solve_geometry &first, const solve_geometry &second, bool along_difference) {
     const vector2 half_way = interpolate(first.position(), second.position(), 0.5);
     if (first.kind != GRX_LINE)
@@ -110,8 +124,8 @@ axis_line bisector_axis(const solve_geometry &first, const solve_geometry &secon
     const vector2 other = second.line_direction();
     if (std::abs(cross(one, other)) < angular_resolution())
         return {half_way, one};
-    return {line_intersection(first, second).value_or(half_way),
-            unit_vector(along_difference ? one - other : one + other)};
+    const vector2 direction = unit_vector(along_difference ? one - other : one + other);
+    return {point_on_bisector(first, second, direction, half_way).value_or(half_way), direction};
 }
 
 } // namespace sketch_solver

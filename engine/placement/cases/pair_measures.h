@@ -2,6 +2,8 @@
 
 #include "engine/base/vector2.h"
 
+#include <optional>
+
 namespace sketch_solver {
 
 class solve_geometry;
@@ -28,5 +30,10 @@ struct axis_line {
 /// The line of the points that are equally far from two points or from two lines. Crossing lines have two
 /// such lines: `along_difference` chooses the one along the difference of their directions, not the sum.
 axis_line bisector_axis(const solve_geometry &first, const solve_geometry &second, bool along_difference);
+
+/// A point of the bisector of two lines that has this direction: where they cross, or, if they run along it
+/// and so cross far away or nowhere, halfway between them beside `near`.
+std::optional<vector2> point_on_bisector(const solve_geometry &first, const solve_geometry &second,
+                                         vector2 direction, vector2 near);
 
 } // namespace sketch_solver

@@ -13,7 +13,7 @@ namespace {
 
 class mirror_cases : public placement_fixture {
 protected:
-    enum class figure { points, crossing_lines, parallel_lines };
+    enum class figure { points, crossing_lines, nearly_parallel_lines, parallel_lines };
 
     void draw(figure kind) {
         clear();
@@ -25,9 +25,12 @@ protected:
             image = &point(mirrored);
             return;
         }
-        const vector2 along = kind == figure::crossing_lines
-                                  ? any_direction()
-                                  : (coin() ? 1.0 : -1.0) * axis->shape->direction();
+        const vector2 axis_direction = axis->shape->direction();
+        // The images then cross too far away to tell where the axis lies.
+        const double lean = kind == figure::nearly_parallel_lines ? 2.0 * angular_resolution() : 0.0;
+        const vector2 along = kind == figure::crossing_lines ? any_direction()
+                                                             : (coin() ? 1.0 : -1.0) * axis_direction +
+                                                                   lean * axis_direction.perpendicular();
         const vector2 mirrored_along = reflected(place + along, *axis->shape) - mirrored;
         partner = &line(place, along);
         image =
@@ -142,7 +145,8 @@ TEST_F(mirror_cases, lines_and_their_axis) {
 }
 
 TEST_F(mirror_cases, an_axis_from_half_of_its_symmetry_and_one_more_connection) {
-    for (const figure kind : {figure::points, figure::crossing_lines, figure::parallel_lines})
+    for (const figure kind :
+         {figure::points, figure::crossing_lines, figure::nearly_parallel_lines, figure::parallel_lines})
         for (int trial = 0; trial < trials && !HasFailure(); ++trial) {
             draw(kind);
             const pair_move angle = angle_to_line(*axis);
