@@ -115,21 +115,13 @@ void connector::keep_state() {
 }
 
 void connector::restore_saved() {
-    const node_status last_state = state;
-    const d_status_code last_public_status = public_status;
-    state = saved_state;
-    public_status = saved_public_status;
-    saved_state = last_state;
-    saved_public_status = last_public_status;
+    std::swap(state, saved_state);
+    std::swap(public_status, saved_public_status);
 }
 
 void connector::restore_older_state() {
-    const node_status last_state = state;
-    const d_status_code last_public_status = public_status;
-    state = older_state;
-    public_status = older_public_status;
-    older_state = last_state;
-    older_public_status = last_public_status;
+    std::swap(state, older_state);
+    std::swap(public_status, older_public_status);
 }
 
 void connector::clear_failure() {

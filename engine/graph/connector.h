@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/base/one_byte.h"
 #include "engine/base/operation_codes.h"
 #include "engine/base/placement_level.h"
 #include "engine/base/pooled.h"
@@ -54,19 +55,19 @@ public:
 
     // First what nearly every pass over the connections reads: with the links of the list it fills one cache
     // line.
-    node_status state : 8 = UNKNOWN; ///< the internal status
-    dimension_type_code type : 8;
+    one_byte<node_status> state = UNKNOWN; ///< the internal status
+    one_byte<dimension_type_code> type;
 
     /// Public status; `older_public_status` is what the application was told last.
-    d_status_code public_status : 8 = D_UNKNOWN;
-    d_status_code saved_public_status : 8 = D_UNKNOWN;
-    d_status_code older_public_status : 8 = D_UNKNOWN;
+    one_byte<d_status_code> public_status = D_UNKNOWN;
+    one_byte<d_status_code> saved_public_status = D_UNKNOWN;
+    one_byte<d_status_code> older_public_status = D_UNKNOWN;
 
     /// The copies that undo exchanges `state` with.
-    node_status saved_state : 8 = UNKNOWN;
-    node_status older_state : 8 = UNKNOWN;
+    one_byte<node_status> saved_state = UNKNOWN;
+    one_byte<node_status> older_state = UNKNOWN;
 
-    changed_mode change_mode : 8 = UNCHANGED;
+    one_byte<changed_mode> change_mode = UNCHANGED;
 
     /// The link end on the first geometry; a dimension's second end is its partner.
     link_end *first_end = nullptr;

@@ -43,8 +43,8 @@ template <class Node>
 auto status_of(dimension_system_impl &impl, Node *handle) {
     const auto call = api_call::lookup(impl);
     const Node *member = call.node_of(handle);
-    constexpr decltype(member->public_status) unknown{};
-    return member ? in_status_version(member->public_status) : unknown;
+    using status_code = decltype(in_status_version(member->public_status));
+    return member ? in_status_version(member->public_status) : status_code{};
 }
 
 template <class Node>

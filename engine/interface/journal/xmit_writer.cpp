@@ -142,9 +142,10 @@ void xmit_writer::write_status(const g_node &geometry) {
 
 /// Of what older versions fold together, the file folds only the kinds of inconsistency.
 void xmit_writer::write_status(const connector &connection) {
-    const d_status_code folded = in_status_version(connection.public_status);
-    write_status(d_status_name(folded == D_NOT_CONSISTENT ? folded : connection.public_status),
-                 node_status_name(connection.state, true));
+    d_status_code status = connection.public_status;
+    if (in_status_version(status) == D_NOT_CONSISTENT)
+        status = D_NOT_CONSISTENT;
+    write_status(d_status_name(status), node_status_name(connection.state, true));
 }
 
 void xmit_writer::write_labels(const void *application, const void *subject) {

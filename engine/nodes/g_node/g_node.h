@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/base/evaluation_state.h"
+#include "engine/base/one_byte.h"
 #include "engine/base/operation_codes.h"
 #include "engine/base/placement_level.h"
 #include "engine/base/pooled.h"
@@ -127,14 +128,14 @@ public:
     // links of the list and the first field of `links`, by which a neighbour is reached, fills one line.
     const std::unique_ptr<solve_geometry> shape; ///< never null
     int rigid_label = 0;                         ///< equal ones mean the same geometry; 0 is no label
-    node_status status : 8 = UNKNOWN;
-    g_status_code public_status : 8 = G_UNKNOWN; ///< what the application is to be told
+    one_byte<node_status> status = UNKNOWN;
+    one_byte<g_status_code> public_status = G_UNKNOWN; ///< what the application is to be told
     fix_state_code fix_state : 7 = FIX_FREE;
 
 private:
     // As the shape has them, which lies elsewhere in memory.
     bool is_detached_ : 1;
-    geometry_type_code kind_ : 8;
+    one_byte<geometry_type_code> kind_;
 
 public:
     link_list links{this}; ///< ends of the dimensions on this node
@@ -156,13 +157,13 @@ public:
 
     int extra_label = 0; ///< same minor radius; of a line, its distance class
     int freedoms = 0;
-    local_solve_code local_code : 8 = LOCAL_NONE;
-    changed_mode change_mode : 8 = UNCHANGED;
+    one_byte<local_solve_code> local_code = LOCAL_NONE;
+    one_byte<changed_mode> change_mode = UNCHANGED;
     // "Saved" is the result before the last, "reported" the one that the application knows.
-    node_status saved_status : 8 = UNKNOWN;
-    node_status reported_status : 8 = UNKNOWN;
-    g_status_code saved_public_status : 8 = G_UNKNOWN;
-    g_status_code reported_public_status : 8 = G_UNKNOWN;
+    one_byte<node_status> saved_status = UNKNOWN;
+    one_byte<node_status> reported_status = UNKNOWN;
+    one_byte<g_status_code> saved_public_status = G_UNKNOWN;
+    one_byte<g_status_code> reported_public_status = G_UNKNOWN;
     int saved_underdefined_word = NOT_CLASSIFIED;
     int reported_underdefined_word = NOT_CLASSIFIED;
     std::vector<p_node *> p_nodes;     ///< the parameter nodes on this curve, oldest first; not owned

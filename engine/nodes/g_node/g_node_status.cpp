@@ -319,24 +319,16 @@ void g_node::save_state() {
 }
 
 void g_node::swap_saved_state() {
-    const node_status last_status = status;
-    const g_status_code last_public_status = public_status;
-    set_solve_state(*this, saved_status);
-    public_status = saved_public_status;
-    saved_status = last_status;
-    saved_public_status = last_public_status;
+    std::swap(status, saved_status);
+    std::swap(public_status, saved_public_status);
     std::swap(underdefined_word, saved_underdefined_word);
     for (p_node *parameter : p_nodes)
         parameter->swap_saved_state();
 }
 
 void g_node::swap_reported_state() {
-    const node_status last_status = status;
-    const g_status_code last_public_status = public_status;
-    set_solve_state(*this, reported_status);
-    public_status = reported_public_status;
-    reported_status = last_status;
-    reported_public_status = last_public_status;
+    std::swap(status, reported_status);
+    std::swap(public_status, reported_public_status);
     std::swap(underdefined_word, reported_underdefined_word);
     for (p_node *parameter : p_nodes)
         parameter->swap_reported_state();
