@@ -306,6 +306,7 @@ private:
     bool plan_premises_hold();
     bool prepare_fresh_evaluation();
     report_basis prepare_repeated_evaluation(bool full);
+    void follow_shared_sides();
     void prepare_fresh();
     void begin_connections();
     void measure_zero_tolerance();

@@ -229,6 +229,7 @@ node_graph::report_basis node_graph::resume_drag() {
     else
         save_statuses();
     state_ = STATE_EVALUATED;
+    follow_shared_sides();
     return was_undone_to_initial ? REPORT_AGAINST_OLDER : REPORT_AGAINST_SAVED;
 }
 

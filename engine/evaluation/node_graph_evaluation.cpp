@@ -8,9 +8,12 @@
 #include "engine/graph/p_node.h"
 #include "engine/graph/r_node.h"
 #include "engine/graph/variables/e_node.h"
+#include "engine/nodes/auxiliary/value_node.h"
+#include "engine/nodes/groups/group_node.h"
 #include "engine/nodes/patterns/pattern_node.h"
 #include "engine/nodes/planning/loose_rings.h"
 #include "engine/nodes/sets/set_node.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/placement/geometry/dimension_kinds.h"
 #include "engine/placement/geometry/geometry_tests.h"
 
@@ -212,7 +215,30 @@ node_graph::report_basis node_graph::prepare_repeated_evaluation(bool full) {
     }
     state_ = full ? STATE_EVALUATED : STATE_RE_EVALUATED;
     kind_ = full ? KIND_FULL_RE_EVALUATE : KIND_RE_EVALUATE;
+    follow_shared_sides();
     return basis;
+}
+
+/// Where the last solve has taken a shared distance through zero, all that share it stand on the other side
+/// now. An iteration takes that from the drawing for some of them, so what the plan has recorded has to
+/// follow.
+void node_graph::follow_shared_sides() {
+    if (!has_shared_values())
+        return;
+    const evaluation_mode_scope as_handed_over(MODE_UNMOVED);
+    visited_set<value_node> followed;
+    for_each_planned([&followed](const g_node &geometry) {
+        const auto *iterated =
+            geometry.is_kind(GRX_AUXILIARY) ? dynamic_cast<const solved_group_node *>(&geometry) : nullptr;
+        if (!iterated)
+            return;
+        for (const constraint_record &record : iterated->cluster->constraints) {
+            const d_node *dimension = record.connection->as_d_node();
+            value_node *value = dimension ? dimension->value_node() : nullptr;
+            if (value && value->is_d4_value_node() && followed.insert(value))
+                value->as_d4_value_node()->follow_sides();
+        }
+    });
 }
 
 void node_graph::prepare_fresh() {

@@ -189,6 +189,16 @@ void d4_value_node::publish_value() {
             end->connection()->access->set_value(value);
 }
 
+void d4_value_node::follow_sides() {
+    for (const link_end *end : value_links.all()) {
+        d_node &shared = *end->dimension();
+        if (shared.measure(false).value_or(0.0) < -linear_resolution()) {
+            shared.place();
+            shared.record_chirality();
+        }
+    }
+}
+
 void d4_value_node::value_hook() {
     double sum = 0.0;
     int count = 0;

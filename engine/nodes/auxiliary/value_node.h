@@ -67,6 +67,9 @@ public:
     /// Makes `value` the required value of the connections that are being solved numerically.
     void publish_value();
 
+    /// Records anew the sides of the connections that now lie on the other side.
+    void follow_sides();
+
     std::optional<double> measure_value() const override;
     void scale_value(double factor) override;
 
