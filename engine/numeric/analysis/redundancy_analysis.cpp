@@ -299,23 +299,24 @@ bool redundancy_analysis::drop_all_implied_constraints() {
         return false;
     std::vector<bool> flags;
     stepper.rank_test(&flags);
-    if (are_twins(flags, cluster.rows))
-        return false;
-
-    return drop_surplus_rows(false);
+    return !are_twins(flags, cluster.rows) && drop_surplus_rows(false);
 }
 
 bool redundancy_analysis::drops_repetition(const start_values &drawn) {
-    return settle_dependent_rows(stepper) && drop_surplus_rows(true) && !take_back_unproven_drops(drawn);
+    if (!settle_dependent_rows(stepper))
+        return false;
+    stepper.fill_jacobian();
+    return drop_surplus_rows(true) && !take_back_unproven_drops(drawn);
 }
 
+/// Drops rows until those of the last Jacobian no longer depend on each other, and proves that what has gone
+/// follows from the rest.
 bool redundancy_analysis::drop_surplus_rows(bool with_values) {
     std::vector<bool> can_go(cluster.rows);
     const auto can_be_dropped = [with_values](const equation &member) {
         return member.has_rows() && member.row_count == 1 &&
                (member.can_drop() || (with_values && !member.is_redundancy_candidate()));
     };
-    stepper.fill_jacobian();
     cluster.for_each_equation([&](const equation &member) {
         if (can_be_dropped(member))
             can_go[member.first_row] = true;

@@ -22,9 +22,10 @@ enum class redundancy_verdict {
 
 /// Finds out what it means that the rows of a cluster depend on each other.
 ///
-/// A dimension that others determine is always a surplus, whatever its value. A logical constraint that
-/// others imply, as the third altitude through the crossing of two, is harmless. Trial solves tell the two
-/// apart; the thorough pass also takes the implied constraints out of force. Moves the members.
+/// A dimension that others determine is a surplus, whatever its value, unless a construction would let it
+/// pass too. A logical constraint that others imply, as the third altitude through the crossing of two, is
+/// harmless. Trial solves tell the two apart; the thorough pass also takes the implied constraints out of
+/// force. Moves the members.
 class redundancy_analysis {
 public:
     explicit redundancy_analysis(cluster_stepper &cluster_steps);
@@ -40,7 +41,8 @@ public:
     /// Whether the implied constraints can all go at once, and the rest is independent. After a no all is as
     /// it was.
     bool is_sound_without_implied_constraints(const start_values &drawn);
-    /// The same for all that is said twice, values included: nothing contradicts it as things are.
+    /// Takes out of force all that is said twice and holds, values included, and answers whether the rest is
+    /// independent. A cluster for which it is not is of no more use.
     bool drops_repetition(const start_values &drawn);
     /// Solves what is in force from the drawing. If a constraint that was dropped as implied is missed there,
     /// all get their rows back, which is answered.
