@@ -185,8 +185,7 @@ bool redundancy_analysis::is_sound_without_implied_constraints(const start_value
         return false;
     start_values perturbed;
     perturbed.save(cluster);
-    if (classify_by_elimination(drawn) == redundancy_verdict::consistent &&
-        cluster.redundant_freedoms() > 0 && !take_back_unproven_drops(drawn))
+    if (classify_by_elimination(drawn) == redundancy_verdict::consistent && !take_back_unproven_drops(drawn))
         return true;
     restore_dropped();
     perturbed.restore(cluster);

@@ -428,5 +428,41 @@ TEST(a_singular_solution, turns_no_line_through_points_that_are_to_be_one) {
               "");
 }
 
+// p4 and p6 are equally far from l10, which is nearly parallel to the line l3 that they lie on. That hardly
+// holds them together, but it says nothing twice.
+TEST(a_nearly_singular_solution, is_not_over_defined) {
+    EXPECT_EQ(failure_of(R"(
+        point p4 10.36343 4.18318
+        line l10 0.18245 3.09256 -0.05861 -0.99826
+        point p7 10.2736 2.08916
+        point p2 10.18141 0.00189
+        line l8 5.36379 5.18132 -0.98046 0.19616
+        line l0 5.090909090909091 0 1 0 fixed
+        point p12 0.00125 -0.00085
+        point p6 10.36183 4.18153
+        point p5 10.18288 0.00164
+        line l3 10.27127 2.09275 0.04337 0.9989
+        point p1 0 0 fixed
+        distance l3 p12 10.17220815779697
+        coincident p12 p1
+        coincident p4 l3
+        equal_distance p6 l10 p4 l10
+        coincident p7 l3
+        coincident l0 p2
+        coincident p1 l10
+        coincident p6 l3
+        angle l8 l10 97.94347181059041
+        angle l0 l8 168.6900675259798
+        angle l0 l3 87.51044707800085
+        coincident p2 p5
+        distance p12 p7 10.48335950190973
+        distance p4 l0 4.181818181818182
+        midpoint p6 p5 p7
+        evaluate
+        expect-solved
+    )"),
+              "");
+}
+
 } // namespace
 } // namespace sketch_solver::test
