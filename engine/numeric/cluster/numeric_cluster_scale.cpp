@@ -16,7 +16,16 @@
 namespace sketch_solver {
 namespace {
 
-/// Lines have no extent. Where there is little else, their points and the crossings of some have to do.
+/// Where points are to become one, the cluster is as wide as its lines lie apart there. Their own points may
+/// lie anywhere.
+void add_feet_on_lines(const std::vector<const g_node *> &geometries, bounding_box &box) {
+    const vector2 place = box.centre();
+    for (const g_node *geometry : geometries)
+        if (geometry->is_line())
+            box.extend(project_point_on_line(place, *geometry->shape));
+}
+
+/// Where there is nothing else to go by, the points and the crossings of some lines have to do.
 void add_lines(const std::vector<const g_node *> &geometries, bounding_box &box) {
     // Lines that are meant to be parallel cross far away, and would make the cluster turn about a point
     // there.
@@ -80,18 +89,25 @@ void numeric_cluster::set_scale() {
         add(*record.node);
 
     bounding_box box;
+    // Points that are one place have no extent, however roughly they are drawn.
+    const g_node *first_position = nullptr;
+    bool has_extent = false;
     for (const g_node *geometry : geometries) {
         has_real_geometry |= !geometry->is_auxiliary_node();
-        if (geometry->has_position_kind() || geometry->kind() == GRX_OFFSET_OF_ELLIPSE)
+        if (geometry->has_position_kind() || geometry->kind() == GRX_OFFSET_OF_ELLIPSE) {
             add_to_bounding_box(*geometry->shape, box);
+            has_extent |= first_position && !geometry->same_position_label(*first_position);
+            first_position = geometry;
+        }
     }
     // A curve may run on far beyond the part of it that matters.
     for (const auto [curve, help] : help_on_curves())
         if (curve->shape->underlying_geometry().kind != GRX_ELLIPSE)
             box.extend(help->point());
-    // Points that are one place, or are to be, have no extent, however roughly they are drawn.
-    if (box.largest_side() < least_reach_of_lines())
+    if (!has_extent)
         add_lines(geometries, box);
+    else if (box.largest_side() < least_reach_of_lines())
+        add_feet_on_lines(geometries, box);
     if (!box.count_above_one())
         for (const g_node *geometry : geometries)
             if (geometry->is_variable() && !geometry->has_direction())
