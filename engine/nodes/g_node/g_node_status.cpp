@@ -228,13 +228,14 @@ bool g_node::status_is_done() const {
 void g_node::classify_definition(bool loosely) {
     if (is_auxiliary_node())
         return;
-    // Two exact constructions of one place differ by rounding only, which lines at a small angle magnify;
-    // approximate ones by the resolutions.
+    // Two constructions of one place differ by rounding only, which lines at a small angle magnify, and
+    // double roots more. Only what an iteration has approximated differs by the resolutions.
     constexpr double magnification = 1000.0;
     double angular = std::min(magnification * epsilon, angular_resolution());
     double linear = std::max(magnification * zero_tolerance(), angular);
-    const bool approximate = std::ranges::min(mode_words) == LEVEL_APPROXIMATE;
-    if (loosely || approximate) {
+    const bool inexact = std::ranges::min(mode_words) == LEVEL_APPROXIMATE;
+    if (loosely || inexact) {
+        const bool approximate = loosely && inexact;
         // Magnified rounding stays far below a coarse resolution, whereas the share of a nudge that falls
         // along a freedom often does not reach it.
         constexpr double most_magnification = 1e5;
