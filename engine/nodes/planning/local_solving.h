@@ -104,6 +104,9 @@ bool cluster_locally(g_node &geometry, node_list &resolved, node_list &candidate
 
 /// How firmly the solution would hold the node: 0 for not at all, above 1 when that is no question.
 double local_measure_of(g_node &geometry);
+/// Whether a line would have to turn far to pass through its two points, since these are drawn on one
+/// another.
+bool is_drawn_across_its_points(g_node &line);
 /// The nodes that it moves.
 ptr_stack<g_node> involved_nodes(g_node &geometry);
 /// The links that it uses.

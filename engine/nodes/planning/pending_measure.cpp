@@ -430,6 +430,11 @@ double local_measure_of(g_node &geometry) {
     }
 }
 
+bool is_drawn_across_its_points(g_node &line) {
+    const link_stack links = involved_links(line);
+    return links.size() == 2 && are_drawn_on_one_another(*links.get(0), *links.get(1));
+}
+
 void g_node::refresh_measure() { measure = local_measure_of(*this); }
 
 ptr_stack<g_node> involved_nodes(g_node &geometry) {

@@ -119,7 +119,7 @@ private:
         for (const tie &other : ties) {
             const step_count relative = reduced(other.place.step - lead.place.step, other.place.modulus);
             if (lead.value_class == 0 && other.value_class == 0) {
-                if (determine_together(*lead.anchor, *other.anchor))
+                if (determine_together(*lead.anchor, *other.anchor, geometry))
                     enter_with(ON_TWO_GEOMETRIES, other.place.orbit, relative);
             } else if (const step_count values = values_and_side(geometry, lead, other)) {
                 enter(geometry, pattern,
@@ -136,10 +136,14 @@ private:
                        (direction->offset - turn{lead.place.step}).phase(period_of(pattern)));
     }
 
-    static bool determine_together(const g_node &one, const g_node &other) {
+    static bool determine_together(const g_node &one, const g_node &other, const g_node &tied) {
         if (one.is_line())
             return lines_cross(one, other);
-        return !one.same_position_label(other) && !place_of(one).equals(place_of(other));
+        // Points that are to become one determine no line, and are drawn anyhow beside it.
+        constexpr double largest_turn = 1.0 / 8.0;
+        const vector2 way = place_of(other) - place_of(one);
+        return !one.same_position_label(other) &&
+               std::abs(cross(way, tied.shape->line_direction())) < largest_turn * way.length();
     }
 
     /// A distance leaves a point two places, on different sides of the way from one anchor to the other, or
