@@ -464,5 +464,85 @@ TEST(a_nearly_singular_solution, is_not_over_defined) {
               "");
 }
 
+// A line and a circle touch where `p7` lies on both. What the dimensions of the circle determine must not
+// look loose for that.
+TEST(a_singular_solution, leaves_a_circle_determined_that_a_point_touches) {
+    EXPECT_EQ(failure_of(R"(
+        point p7 -3.98385 3.03159
+        point p6 -1.98239 5.02128
+        line l3 -3.98814 0.00673 -0.00561 -0.99808
+        line l1 4.01693 -0.02142 -0.0067 -1.00154
+        point p11 -4.01332 -3.98809
+        circle c8 -3.03842 -3.96748 1.00585
+        line l0 -0.04005 -5.01266 1.00141 -0.00504
+        point p10 -3.0281731586273457 -4.982987790610056 fixed
+        circle c4 -1.96749 3.02748 1.98434
+        point p5 -1.97908 3.01061
+        line l2 0.028220944309788172 4.999920357195929 0.9999840714391858 -0.005644188861957634 fixed
+        distance l1 p11 8
+        perpendicular l3 l0
+        perpendicular l3 l2
+        concentric p5 c4
+        coincident p11 c8
+        coincident l3 p11
+        distance p11 p6 9.219544457292889
+        tangent c4 l2
+        radius c4 2
+        distance p11 l2 9
+        coincident l3 p7
+        distance p5 p10 8.06225774829855
+        coincident p7 c4
+        coincident c8 p10
+        radius c8 1
+        tangent c8 l3
+        evaluate
+        expect-solved
+        expect-free c4 0
+        expect-free p5 0
+    )"),
+              "");
+}
+
+// Only `p10` can move, on its line. Where `p8` touches its circle and line, one row repeats another, and
+// Newton's steps lead from all around to where all is drawn.
+TEST(a_singular_solution, has_its_freedom_found_beside_a_contact_point) {
+    EXPECT_EQ(failure_of(R"(
+        point p1 -0.00695 0.01102
+        line l3 4.045454545454546 -2.3636363636363638 1 0 fixed
+        point p4 -0.0012 -2.35067
+        line l9 4.0395 0.00415 1.00065 -6e-05
+        circle c2 8.08202 0.00917 2.37528
+        circle c0 0 0 2.3636363636363638 fixed
+        point p10 8.0798 -0.01659
+        point p5 8.09616 -2.37494
+        line l11 4.05197 4e-05 -1e-04 0.99974
+        line l6 4.02933 2.35913 0.99895 -0.00119
+        point p8 8.09012 2.36026
+        tangent l6 c2
+        distance l11 c2 1.6818181818181825
+        tangent l3 c2
+        concentric c0 p1
+        coincident p8 c2
+        perpendicular l11 l9
+        coincident l3 p4
+        distance l11 p4 4.045454545454546
+        coincident l9 p10
+        coincident p8 l6
+        equal_radius c2 c0
+        distance p4 p5 8.090909090909092
+        coincident l9 p1
+        tangent c0 l6
+        coincident p5 l3
+        coincident p4 c0
+        coincident p5 c2
+        midpoint p5 p8 p10
+        evaluate
+        expect-solved
+        expect-free p10 16
+        expect-free p8 0
+    )"),
+              "");
+}
+
 } // namespace
 } // namespace sketch_solver::test
