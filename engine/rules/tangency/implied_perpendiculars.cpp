@@ -77,14 +77,17 @@ private:
             if (!second_point)
                 continue;
             // Tangent and circle make a double root, so it is the circle that the contact leaves if it may.
-            figure crossing{&touch, incidence_of(contact, tangent), &on_normal};
+            // Where it is fixed there, the tangency gives way.
+            link_end *on_circle = incidence_of(contact, circle), *on_tangent = incidence_of(contact, tangent);
+            figure crossing{&touch, on_tangent, &on_normal};
             second_point_of_normal(crossing, circle, tangent, contact, normal);
-            link_end *on_circle = incidence_of(contact, circle);
-            if (on_circle && make_perpendicular_instead(crossing, tangent, normal, *on_circle))
+            if (!on_circle || make_perpendicular_instead(crossing, tangent, normal, *on_circle))
                 continue;
-            if (!make_perpendicular_instead(f, tangent, normal, on_normal) &&
-                second_point->far_node()->same_position_label(circle))
-                make_perpendicular_instead(f, tangent, normal, *second_point);
+            if (second_point->far_node()->same_position_label(circle))
+                make_perpendicular_instead({on_circle, on_tangent, &on_normal, second_point}, tangent, normal,
+                                           touch);
+            else
+                make_perpendicular_instead(f, tangent, normal, on_normal);
         }
     }
 
