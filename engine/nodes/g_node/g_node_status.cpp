@@ -6,7 +6,6 @@
 #include "engine/nodes/auxiliary/shape_follower.h"
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/drag/drag_record.h"
-#include "engine/nodes/g_node/solve_difference.h"
 #include "engine/placement/geometry/geometry_changes.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/placement/geometry/solution_reports.h"
@@ -100,25 +99,6 @@ double angular_noise(bool approximate) {
 }
 
 } // namespace
-
-unsigned difference_of_solves(const g_node &geometry, bool loosely) {
-    // Two constructions of one place differ by rounding only, which lines at a small angle magnify, and
-    // double roots more. Only what an iteration has approximated differs by the resolutions.
-    constexpr double magnification = 1000.0;
-    double angular = std::min(magnification * epsilon, angular_resolution());
-    double linear = std::max(magnification * zero_tolerance(), angular);
-    const bool inexact = std::ranges::min(geometry.mode_words) == LEVEL_APPROXIMATE;
-    if (loosely || inexact) {
-        const bool approximate = loosely && inexact;
-        // Magnified rounding stays far below a coarse resolution, whereas the share of a nudge that falls
-        // along a freedom often does not reach it.
-        constexpr double most_magnification = 1e5;
-        const double rounding = std::min(most_magnification * zero_tolerance(), linear_resolution());
-        linear = std::max(linear, approximate ? linear_resolution() : rounding);
-        angular = std::max(angular_resolution(), angular_noise(approximate));
-    }
-    return change_mask(*geometry.shape, linear, angular);
-}
 
 // ---- Fix state ----
 
@@ -248,7 +228,22 @@ bool g_node::status_is_done() const {
 void g_node::classify_definition(bool loosely) {
     if (is_auxiliary_node())
         return;
-    underdefined_word = static_cast<int>(difference_of_solves(*this, loosely));
+    // Two constructions of one place differ by rounding only, which lines at a small angle magnify, and
+    // double roots more. Only what an iteration has approximated differs by the resolutions.
+    constexpr double magnification = 1000.0;
+    double angular = std::min(magnification * epsilon, angular_resolution());
+    double linear = std::max(magnification * zero_tolerance(), angular);
+    const bool inexact = std::ranges::min(mode_words) == LEVEL_APPROXIMATE;
+    if (loosely || inexact) {
+        const bool approximate = loosely && inexact;
+        // Magnified rounding stays far below a coarse resolution, whereas the share of a nudge that falls
+        // along a freedom often does not reach it.
+        constexpr double most_magnification = 1e5;
+        const double rounding = std::min(most_magnification * zero_tolerance(), linear_resolution());
+        linear = std::max(linear, approximate ? linear_resolution() : rounding);
+        angular = std::max(angular_resolution(), angular_noise(approximate));
+    }
+    underdefined_word = static_cast<int>(change_mask(*shape, linear, angular));
     set_solve_state(*this, underdefined_word == 0 ? WELL_DEF : UNDER_DEF);
 }
 

@@ -6,7 +6,6 @@
 #include "engine/graph/spreading_functors.h"
 #include "engine/graph/variables/e_node.h"
 #include "engine/graph/variables/v_node.h"
-#include "engine/nodes/g_node/solve_difference.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/iteration/cluster_continuation.h"
 #include "engine/placement/drivers/side_recording.h"
@@ -301,18 +300,11 @@ bool solved_group_node::stages_disagree() const {
     const double slight = 10.0 * linear_resolution();
     const auto differs_slightly = [&](const member_record &record) { return differs(record, slight); };
     const auto belies_freedom = [&](const member_record &record) {
-        switch (record.freedom) {
-        case member_freedom::some:
+        if (record.freedom == member_freedom::some)
             return !record.node->is_auxiliary_node() && !differs_slightly(record);
-        case member_freedom::none:
-        case member_freedom::unclear:
-            return differs_slightly(record) ||
-                   (!record.node->is_auxiliary_node() &&
-                    (difference_of_solves(*record.node, true) & ~sizes_left_alone(record)) != 0);
-        case member_freedom::not_theirs:
-            return cluster->rows == cluster->unknowns && differs_slightly(record);
-        }
-        return false;
+        const bool is_determined =
+            record.freedom == member_freedom::none || cluster->rows == cluster->unknowns;
+        return is_determined && differs_slightly(record);
     };
     if (!cluster->referred.empty() && std::ranges::none_of(cluster->referred, differs_slightly) &&
         std::ranges::any_of(cluster->members, belies_freedom))
@@ -327,9 +319,11 @@ bool solved_group_node::stages_disagree() const {
 }
 
 std::vector<g_node *> solved_group_node::isolated_members() const {
+    const bool count_tells = has_trial_failed_ && cluster->rows == cluster->unknowns;
     std::vector<g_node *> isolated;
     for (const member_record &record : cluster->members)
-        if (record.freedom != member_freedom::not_theirs)
+        if (record.freedom == member_freedom::none || record.freedom == member_freedom::some ||
+            (record.freedom == member_freedom::unclear && count_tells))
             isolated.push_back(record.node);
     return isolated;
 }

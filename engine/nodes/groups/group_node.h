@@ -88,7 +88,8 @@ public:
     /// the first has found no solution.
     bool stages_disagree() const;
     /// The members whose freedoms the cluster shows by itself when it is solved from its own solution: there
-    /// they need no nudge, which might lead to another solution close by, or to none.
+    /// they need no nudge, which might lead to another solution close by. At a dead end, where no nudged
+    /// start finds a solution, the count alone tells that there are no freedoms.
     std::vector<g_node *> isolated_members() const;
 
     group_kind group_query() const override { return GROUP_SOLVED_CLUSTER; }

@@ -18,7 +18,6 @@
 #include "engine/numeric/variables/term_equations.h"
 
 #include <algorithm>
-#include <optional>
 #include <vector>
 
 namespace sketch_solver {
@@ -28,8 +27,6 @@ struct stage_outcome {
     iteration_result result = iteration_result::failed;
     /// Freedoms of a lone curve were held that a second stage may let go.
     bool held_lone_curve = false;
-    /// What the freedoms have been followed along, where they were to be shown.
-    std::optional<excursion> way;
 };
 
 /// How far an ellipse has gone since this was made. Any other shape, and none, counts as staying.
@@ -62,21 +59,29 @@ private:
     std::array<vector2, 4> vertices_{};
 };
 
-stage_outcome run_driver(numeric_cluster &cluster, newton_options options, solution_use use) {
+void solve_from_nudged_solution(cluster_stepper &stepper, newton_options options) {
+    start_values solution;
+    solution.save(stepper.cluster);
+    stepper.perturb(1.0);
+    if (!has_converged(search_solution(stepper, options))) {
+        solution.restore(stepper.cluster);
+        stepper.begin_iteration();
+    }
+}
+
+iteration_result run_driver(numeric_cluster &cluster, newton_options options, solution_use use) {
     cluster_stepper stepper(cluster);
     const iteration_result result =
         cluster.drag ? drag_driver(stepper).run() : search_solution(stepper, options);
-    stage_outcome outcome;
-    outcome.result = result;
     if (has_converged(result) && use == solution_use::notes_freedoms)
         note_freedoms(stepper);
-    if (has_converged(result) && use == solution_use::shows_freedoms)
-        outcome.way = move_along_freedoms(stepper);
+    if (has_converged(result) && use == solution_use::shows_freedoms && !move_along_freedoms(stepper))
+        solve_from_nudged_solution(stepper, options);
     if (has_converged(result))
         stepper.commit(result == iteration_result::converged ? accuracy::rounding : accuracy::resolution);
     else
         stepper.abandon();
-    return outcome;
+    return result;
 }
 
 /// Builds one set of equations, solves it and takes it down again.
@@ -84,10 +89,10 @@ stage_outcome run_stage(numeric_cluster &cluster, bool hold_lone_curve, const it
     stage_outcome outcome;
     cluster_builder builder(cluster);
     if (builder.build_stage_equations(hold_lone_curve)) {
-        const bool held_lone_curve = builder.held_lone_curve();
-        outcome = run_driver(cluster, {.allow_partial = wanted.allow_partial, .last_stage = !held_lone_curve},
-                             wanted.use);
-        outcome.held_lone_curve = held_lone_curve;
+        outcome.held_lone_curve = builder.held_lone_curve();
+        outcome.result = run_driver(
+            cluster, {.allow_partial = wanted.allow_partial, .last_stage = !outcome.held_lone_curve},
+            wanted.use);
     }
     cluster.clear_equations();
     cluster.release_records();
@@ -162,11 +167,6 @@ public:
         if (!cluster_.drag && is_solved()) {
             sharpen_contacts();
             restore_dropped_constraints();
-            if (outcome_.way) {
-                outcome_.way->solution.restore_returned(cluster_, outcome_.way->farthest);
-                for (const member_record &record : cluster_.members)
-                    record.node->lower_mode_word(LEVEL_APPROXIMATE);
-            }
         }
         cluster_.held_bounds.clear();
         cluster_.gives_way_to_bounds = false;

@@ -5,7 +5,6 @@
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
-#include "engine/placement/geometry/geometry_changes.h"
 
 #include <algorithm>
 
@@ -52,29 +51,6 @@ void start_values::restore(numeric_cluster &cluster) const {
     cluster.regenerate_curves();
     if (generation == cluster.generation)
         of_equations.restore();
-}
-
-void start_values::restore_returned(const numeric_cluster &cluster, const start_values &farthest) const {
-    // Dependent constraints are only solved to the root of a rounding error.
-    constexpr double most_error = 1e-3;
-    constexpr double rounding = 1e-6;
-    std::vector<double> ways_out, ways_left;
-    for (std::size_t i = 0; i < shape_places.size(); ++i) {
-        const auto &[shape, place] = shape_places[i];
-        ways_left.push_back(distance_from(place, *shape, cluster.scale));
-        const transform now = shape->selected_transform();
-        shape->set_current_transform(farthest.shape_places[i].motion);
-        ways_out.push_back(distance_from(place, *shape, cluster.scale));
-        shape->set_current_transform(now);
-    }
-    if (shape_places.empty())
-        return;
-    const double longest_out = std::ranges::max(ways_out);
-    const bool have_all_returned = std::ranges::max(ways_left) < most_error * longest_out;
-    for (std::size_t i = 0; i < shape_places.size(); ++i)
-        if (have_all_returned || ways_left[i] < std::max(most_error * ways_out[i], rounding * longest_out))
-            shape_places[i].shape->set_current_transform(shape_places[i].motion);
-    cluster.regenerate_curves();
 }
 
 void follow_referred_geometry(numeric_cluster &cluster) {

@@ -19,8 +19,6 @@ public:
     void save(numeric_cluster &cluster);
     /// Passes over the unknowns of equations that have been deleted since.
     void restore(numeric_cluster &cluster) const;
-    /// Puts back what has been as far away as `farthest` and has returned to its place but for an error.
-    void restore_returned(const numeric_cluster &cluster, const start_values &farthest) const;
 
 private:
     void save_geometry(g_node &geometry);

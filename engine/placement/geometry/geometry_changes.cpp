@@ -113,18 +113,4 @@ unsigned change_mask(const solve_geometry &shape, double linear_tolerance, doubl
     }
 }
 
-double distance_from(const transform &earlier, solve_geometry &shape, double lever) {
-    const shape_values now = read_values(shape);
-    const transform motion = shape.selected_transform();
-    shape.set_current_transform(earlier);
-    const shape_values then = read_values(shape);
-    shape.set_current_transform(motion);
-
-    const vector2 shift = now.place - then.place;
-    const double turn = lever * cross(then.direction, now.direction);
-    const double slide = shape.kind == GRX_LINE ? cross(shift, now.direction) : shift.length();
-    return std::max({std::abs(slide), std::abs(turn), std::abs(now.size - then.size),
-                     std::abs(now.minor_size - then.minor_size)});
-}
-
 } // namespace sketch_solver
