@@ -5,6 +5,7 @@
 #include "engine/rules/connections/connection_order.h"
 #include "engine/rules/connections/figure.h"
 #include "engine/rules/connections/figure_searches.h"
+#include "engine/rules/fixed_geometry/anchored_lines.h"
 #include "engine/rules/patterns/pattern_map.h"
 #include "engine/rules/patterns/pattern_rules.h"
 #include "engine/rules/patterns/step_sum.h"
@@ -96,18 +97,17 @@ private:
 };
 
 /// The contacts, in classes of those that are images of each other. In a grid a contact is the image of
-/// others under each pattern, so the classes are closed over all of them.
+/// others under each pattern, so the classes are closed over all of them. An incidence that restates a
+/// contact with fixed geometry has the images of that contact as well, which may itself be retired by now.
 class contact_classes {
 public:
     contact_classes(const pattern_map &patterns, const std::vector<d_node *> &contacts)
         : patterns_(patterns), contacts_(contacts) {
-        for (int index = 0; index < static_cast<int>(contacts.size()); ++index)
-            for (const pattern_node *pattern : patterns.patterns_of(*contacts[index]))
-                if (const std::optional<step_key> key = patterns.image_key(*contacts[index], *pattern)) {
-                    const int first = first_with_.try_emplace(*key, index).first->second;
-                    classes_.join({0, first}, {0, index}, 0);
-                    have_images_ = have_images_ || first != index;
-                }
+        for (int index = 0; index < static_cast<int>(contacts.size()); ++index) {
+            enter_images(*contacts[index], index);
+            if (const d_node *restated = contact_restated_by(*contacts[index]))
+                enter_images(*restated, index);
+        }
         firsts_.assign(static_cast<std::size_t>(classes_.size()), -1);
         for (int index = 0; index < static_cast<int>(contacts.size()); ++index)
             if (const auto place = classes_.find({0, index}); place && firsts_[place->root] < 0)
@@ -147,6 +147,15 @@ public:
     }
 
 private:
+    void enter_images(const d_node &contact, int index) {
+        for (const pattern_node *pattern : patterns_.patterns_of(contact))
+            if (const std::optional<step_key> key = patterns_.image_key(contact, *pattern)) {
+                const int first = first_with_.try_emplace(*key, index).first->second;
+                classes_.join({0, first}, {0, index}, 0);
+                have_images_ = have_images_ || first != index;
+            }
+    }
+
     const d_node &first_of_class(int index) const {
         return *contacts_[firsts_[classes_.find({0, index})->root]];
     }
