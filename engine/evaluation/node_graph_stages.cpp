@@ -126,6 +126,11 @@ bool node_graph::reconcile_stages() {
             geometry.set_mode_word(LEVEL_EXACT);
             geometry.clear_busy();
         });
+        // A stage that has failed leaves its verdict on the connections too.
+        for (const node_list *list : {&application_d_list, &internal_d_list, &application_r_list,
+                                      &internal_r_list, &application_e_list, &internal_e_list})
+            for (connector *connection : in_focus<connector>(*list))
+                connection->clear_failure();
         disable_links();
     };
     {
