@@ -141,9 +141,8 @@ public:
     /// itself may be known from a contact that will go as well, so this comes first.
     void prune_mirrored_images(const mirror_map &mirrors) {
         for (d_node *contact : contacts_)
-            if (contact->first_end->is_enabled() && !contact->has_flag(D_PARAMETER_NODES) &&
-                mirrors_an_image(*contact, mirrors))
-                contact->retire(PRUNED);
+            if (contact->first_end->is_enabled() && !contact->has_flag(D_PARAMETER_NODES))
+                prune_if_mirrors_an_image(*contact, mirrors);
     }
 
 private:
@@ -160,14 +159,20 @@ private:
         return *contacts_[firsts_[classes_.find({0, index})->root]];
     }
 
-    bool mirrors_an_image(const d_node &contact, const mirror_map &mirrors) const {
+    /// Two points on one line across the axis: fixed geometry may put the one there in any case, so it is
+    /// their symmetry that gives up saying so.
+    void prune_if_mirrors_an_image(d_node &contact, const mirror_map &mirrors) const {
         g_node &first = *contact.first_end_node(), &second = *contact.second_end_node();
         for (const auto &[end, other] : {std::pair(&first, &second), std::pair(&second, &first)})
             for (const symmetry &pair : mirrors.of(*end))
                 if (const mirror_image far = mirrors.image_of(*other, pair.axis);
-                    far && far.reason != &contact && is_pruned_image(contact, pair.second, *far.node))
-                    return true;
-        return false;
+                    far && far.reason != &contact && is_pruned_image(contact, pair.second, *far.node)) {
+                    if (end->is_point() && other->is_line() && other->opposite_direction_label(pair.axis))
+                        pair.hub.release_directions();
+                    else
+                        contact.retire(PRUNED);
+                    return;
+                }
     }
 
     /// Whether such a contact between the two is the image of another that stays.

@@ -2,6 +2,7 @@
 
 #include "engine/rules/symmetry/symmetry_rules.h"
 
+#include "engine/rules/connections/figure.h"
 #include "engine/rules/connections/link_searches.h"
 #include "engine/rules/symmetry/mirror_map.h"
 
@@ -75,13 +76,12 @@ private:
 };
 
 /// Centres that are images in parallel axes lie level, so around a ring the last symmetry says that again.
-/// Midpoints along one line close such rings.
+/// Midpoints along one line close such rings, and so does fixed geometry on a line across the axes.
 void prune_parallel_symmetry_cycles(const graph_contents &graph) {
     // Each centre leads, for each direction of axes, to another that lies level with it.
     label_map<int> level_with;
-    const auto root_of = [&](const g_node &centre, const g_node &axis) {
+    const auto root_of = [&](int label, const g_node &axis) {
         small_array<int *, 8> way;
-        int label = centre.centre_label;
         for (auto next = level_with.end();
              (next = level_with.find({label, axis.direction_label})) != level_with.end();
              label = next->second)
@@ -90,15 +90,24 @@ void prune_parallel_symmetry_cycles(const graph_contents &graph) {
             *step = label;
         return label;
     };
+    const auto join = [&](int one, int other, const g_node &axis) {
+        one = root_of(one, axis);
+        other = root_of(other, axis);
+        return one != other && level_with.emplace(label_key{one, axis.direction_label}, other).second;
+    };
     const std::vector<symmetry> pairs = enabled_symmetries(graph);
+    for (const symmetry &pair : pairs)
+        for (g_node *point : {&pair.first, &pair.second})
+            if (point->is_point() && point->is_held())
+                for (const auto [line, on_line] : few_lines_through(*point))
+                    if (on_line.dimension()->is_out_of_play() && line.opposite_direction_label(pair.axis))
+                        join(point->centre_label, -line.rigid_label, pair.axis);
     for (const bool is_internal : {false, true})
         for (const auto &[first, second, axis, hub] : pairs) {
             if (first.folded_kind() != GRX_POINT || hub.code != HUB_POSITIONS_AND_DIRECTIONS ||
                 hub.owner_d_node()->is_internal() != is_internal || share_place(first, second))
                 continue;
-            if (const int one = root_of(first, axis), other = root_of(second, axis); one != other)
-                level_with[{one, axis.direction_label}] = other;
-            else
+            if (!join(first.centre_label, second.centre_label, axis))
                 hub.release_directions();
         }
 }
