@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <unordered_set>
 
 // Cuts are made at points, lines, circles and ellipses. Pieces that hang on a free-form curve are left to the
@@ -20,6 +21,9 @@
 
 namespace sketch_solver {
 namespace {
+
+/// Of points and lines, and of circles with a known radius.
+constexpr int point_freedoms = 2;
 
 /// A computed connection beside another one to the same geometry only repeats it.
 bool has_doubled_link(const g_node &geometry) {
@@ -38,6 +42,21 @@ cut_size safe_cuts(const unresolved_network &network) {
     return network.held_count < 2 && network.vertices.count() > most_floating_vertices
                ? cut_size::one_vertex
                : cut_size::up_to_two_vertices;
+}
+
+/// Two connections hold the same centre to the same line. One of them is too many, even if something loose
+/// makes up for it in the count of the whole.
+bool has_doubled_distance(const unresolved_network &network) {
+    std::set<std::pair<int, const g_node *>> distances;
+    for (const d_node *connection : network.connections) {
+        const g_node *centre = connection->first_end_node(), *line = connection->second_end_node();
+        if (centre->is_line())
+            std::swap(centre, line);
+        if (line->is_line() && centre->centre_label != 0 && centre->free_after_radius() == point_freedoms &&
+            !distances.emplace(centre->centre_label, line).second)
+            return true;
+    }
+    return false;
 }
 
 /// Makes every cut that a network offers, places the nodes at the cuts that can be placed then, and mends the
@@ -303,9 +322,6 @@ private:
                 owner->carry_ends_of(*network_.connections[index]);
     }
 
-    /// Of points and lines, and of circles with a known radius.
-    static constexpr int point_freedoms = 2;
-
     node_graph &graph_;
     const unresolved_network &network_;
     const bool keeps_direction_;
@@ -374,7 +390,8 @@ bool take_networks_apart(node_graph &graph) {
     const auto split_for = [&](piece_motion motion) {
         return [&graph, motion](const unresolved_network &network) {
             // Only a cluster of the whole can tell which connections are too many.
-            return network.inner_freedoms >= 0 && network_splitter(graph, network, motion).run();
+            return network.inner_freedoms >= 0 && !has_doubled_distance(network) &&
+                   network_splitter(graph, network, motion).run();
         };
     };
 
