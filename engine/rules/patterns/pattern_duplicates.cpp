@@ -166,8 +166,13 @@ private:
         for (const auto &[end, other] : {std::pair(&first, &second), std::pair(&second, &first)})
             for (const symmetry &pair : mirrors.of(*end))
                 if (const mirror_image far = mirrors.image_of(*other, pair.axis);
-                    far && far.reason != &contact && is_pruned_image(contact, pair.second, *far.node)) {
-                    if (end->is_point() && other->is_line() && other->opposite_direction_label(pair.axis))
+                    far && far.reason != &contact) {
+                    const bool is_across =
+                        end->is_point() && other->is_line() && other->opposite_direction_label(pair.axis);
+                    if (!is_pruned_image(is_across ? nullptr : &contact, contact.type, pair.second,
+                                         *far.node))
+                        continue;
+                    if (is_across)
                         pair.hub.release_directions();
                     else
                         contact.retire(PRUNED);
@@ -175,11 +180,12 @@ private:
                 }
     }
 
-    /// Whether such a contact between the two is the image of another that stays.
-    bool is_pruned_image(const d_node &contact, const g_node &one, const g_node &other) const {
+    /// Whether such a contact between the two is the image of another that stays, `leaving` aside.
+    bool is_pruned_image(const d_node *leaving, dimension_type_code type, const g_node &one,
+                         const g_node &other) const {
         for (const g_node *end : {&one, &other})
             for (const pattern_node *pattern : patterns_.patterns_of(*end)) {
-                const auto key = patterns_.image_key(contact.type, one, other, *pattern);
+                const auto key = patterns_.image_key(type, one, other, *pattern);
                 const auto found = key ? first_with_.find(*key) : first_with_.end();
                 if (found == first_with_.end())
                     continue;
@@ -188,7 +194,7 @@ private:
                                             ? staying.second_end_node()->same_set(other)
                                             : staying.first_end_node()->same_set(other) &&
                                                   staying.second_end_node()->same_set(one);
-                if (&staying != &contact && !joins_them && staying.first_end->is_enabled())
+                if (&staying != leaving && !joins_them && staying.first_end->is_enabled())
                     return true;
             }
         return false;
