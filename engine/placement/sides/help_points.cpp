@@ -6,6 +6,7 @@
 #include "engine/graph/values/dimension_value_access.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/kind_freedoms.h"
+#include "engine/placement/sides/dimension_end_parameters.h"
 
 #include <algorithm>
 
@@ -76,6 +77,18 @@ bool touch_from_pinned_end(const dimension_end &pinned, const solve_geometry &ot
     if (other.folded_kind() == GRX_POINT)
         return std::abs(dot(other.position() - at.point, at.tangent)) < linear_resolution();
     return std::abs(cross(other.tangent_at(on_other), at.tangent)) < angular_resolution();
+}
+
+/// Two curves that run alongside each other could be met anywhere: a held place stays, and the other is its
+/// foot. False when the curves do not run alongside each other there.
+bool touch_from_held_end(const solve_geometry &first, const solve_geometry &second,
+                         const dimension_value_access &access, curve_handle &on_first,
+                         curve_handle &on_second) {
+    const end_parameter_pair ends = dimension_end_parameters_mixed(first, second, &access);
+    on_first.set_parameter(ends.first.value);
+    on_second.set_parameter(ends.second.value);
+    return ends.first.found && ends.second.found &&
+           std::abs(cross(first.tangent_at(on_first), second.tangent_at(on_second))) < angular_resolution();
 }
 
 touch_match touch_without_help(const solve_geometry &first, const solve_geometry &second, side_code code,
@@ -165,6 +178,10 @@ touch_match help_point_case(const solve_geometry &first, const solve_geometry &s
     if (first_end.pinned && !second_end.help && touch_from_pinned_end(first_end, second, on_first, on_second))
         return touch_match::consistent;
     if (second_end.pinned && !first_end.help && touch_from_pinned_end(second_end, first, on_second, on_first))
+        return touch_match::consistent;
+    if (first_end.start.is_fixed() != second_end.start.is_fixed() && first.folded_kind() == GRX_ELLIPSE &&
+        second.folded_kind() == GRX_ELLIPSE &&
+        touch_from_held_end(first, second, access, on_first, on_second))
         return touch_match::consistent;
 
     // A circle or an ellipse without help is met where the other end's help faces it, and has no side to
