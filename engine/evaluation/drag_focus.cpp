@@ -137,9 +137,7 @@ drag_focus::drag_focus(const node_graph &partition) {
     for (const node_list *list :
          {&partition.resolved_list, &partition.unresolved_list, &partition.unknown_list})
         choose(*list, moving.geometry());
-    for (const node_list *list :
-         {&partition.application_d_list, &partition.internal_d_list, &partition.application_r_list,
-          &partition.internal_r_list, &partition.application_e_list, &partition.internal_e_list})
+    for (const node_list *list : partition.connection_lists())
         choose(*list, moving.connections());
 }
 

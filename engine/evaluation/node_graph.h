@@ -16,6 +16,7 @@
 #include "engine/graph/list_traversals.h"
 #include "engine/rules/identity/identity_choices.h"
 
+#include <array>
 #include <span>
 #include <vector>
 
@@ -204,6 +205,12 @@ public:
     /// A cluster has found that its constraints take `freedoms` fewer than were counted.
     void discount_redundant_freedoms(int freedoms);
 
+    /// All dimensions, radii and equations, the application's before the engine's own of their kind.
+    std::array<const node_list *, 6> connection_lists() const {
+        return {&application_d_list, &internal_d_list,    &application_r_list,
+                &internal_r_list,    &application_e_list, &internal_e_list};
+    }
+
     /// Applies `operation` to every geometry node of the partition, members of sets included. It must leave
     /// the node on its list.
     template <class Operation>
@@ -359,6 +366,7 @@ private:
     bool solve_first_stage(evaluation_mode mode);
     bool solve_last_stage(evaluation_mode mode, solve_stage stage);
     void prepare_lists(evaluation_mode mode, solve_stage stage);
+    void reopen_plan();
     void note_planned();
     void forget_planned();
     void restart_geometry(solve_stage stage);

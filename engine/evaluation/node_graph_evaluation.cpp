@@ -253,9 +253,7 @@ void node_graph::prepare_fresh() {
 }
 
 void node_graph::begin_connections() {
-    for (node_list *list : {&application_d_list, &application_r_list, &application_e_list})
-        for (connector *connection : list->members<connector>())
-            connection->begin_evaluation();
+    for_each_application_connection([](connector &connection) { connection.begin_evaluation(); });
     for_each_parameter([](p_node &parameter) { parameter.make_parameter_unknown(); });
     for (g_node *geometry : unknown_list.members<g_node>())
         if (pattern_node *pattern = geometry->as_pattern())
@@ -329,9 +327,7 @@ void node_graph::clear_evaluated() {
     forget_moved_components();
     for (node_list *list : {&internal_d_list, &internal_r_list, &internal_e_list})
         list->remove_all();
-    for (node_list *list : {&application_d_list, &application_r_list, &application_e_list})
-        for (connector *connection : list->members<connector>())
-            connection->restore_ends();
+    for_each_application_connection([](connector &connection) { connection.restore_ends(); });
     clear_geometry_plans();
     for (d_node *dimension : application_d_list.members<d_node>())
         dimension->access->set_help_mode(true);

@@ -353,9 +353,7 @@ void node_graph::derive_public_statuses() {
         spread_over_definition(directions);
 
         std::vector<connector *> stated;
-        for (const node_list *list : {&application_d_list, &application_r_list, &application_e_list})
-            for (connector *connection : in_focus<connector>(*list))
-                stated.push_back(connection);
+        for_each_application_connection([&stated](connector &connection) { stated.push_back(&connection); });
         blame_what_others_act_for(stated);
     }
 

@@ -116,53 +116,45 @@ bool node_graph::reconcile_stages() {
             for (g_node *member : static_cast<const solved_group_node *>(geometry)->isolated_members())
                 isolated.insert(member);
 
-    const auto reopen = [this] {
-        for_each_planned([](g_node &geometry) {
-            set_solve_state(geometry, RESOLVED);
-            geometry.set_status(RESOLVED);
-        });
-        for_each_geometry([](g_node &geometry) {
+    const auto restart_from_solution = [this] {
+        sweep_geometry([](g_node &geometry) {
             geometry.set_transform_for_mode(geometry.shape->transform_at(FIRST_TRANSFORM));
             geometry.set_mode_word(LEVEL_EXACT);
             geometry.clear_busy();
         });
-        // A stage that has failed leaves its verdict on the connections too.
-        for (const node_list *list : {&application_d_list, &internal_d_list, &application_r_list,
-                                      &internal_r_list, &application_e_list, &internal_e_list})
-            for (connector *connection : in_focus<connector>(*list))
-                connection->clear_failure();
-        disable_links();
+        reopen_plan();
     };
     {
         const bool on_second = composes_second_transform(current_evaluation_mode());
         const evaluation_mode_scope first_stage(on_second ? MODE_THIRD_ON_SECOND : MODE_THIRD);
-        reopen();
+        restart_from_solution();
         perturb_start(isolated);
         if (!run_node_step(PASS_TRIAL, false))
             return false;
     }
-    reopen();
+    restart_from_solution();
     return run_node_step(PASS_FINAL, false);
 }
 
-/// Takes back what the last stage did to statuses and links, and commits its transforms.
+/// Readies the plan for a stage, from the transforms that the last one has left.
 void node_graph::prepare_lists(evaluation_mode mode, solve_stage stage) {
     set_evaluation_mode(mode);
     note_planned();
+    restart_geometry(stage);
+    sync_control_points();
+    for_each_dimension([stage](d_node &dimension) { dimension.release_after_solve(stage); });
+    reopen_plan();
+}
+
+/// Takes back what the last stage has said of nodes and connections, and what it did to their links.
+void node_graph::reopen_plan() {
     sweep_planned([](g_node &geometry) {
         set_solve_state(geometry, RESOLVED);
         geometry.set_status(RESOLVED);
     });
-    restart_geometry(stage);
-
-    sync_control_points();
-    for (node_list *list : {&application_d_list, &internal_d_list})
-        for (d_node *dimension : in_focus<d_node>(*list))
-            dimension->release_after_solve(stage);
-    for (node_list *list : {&application_r_list, &internal_r_list, &application_e_list, &internal_e_list})
+    for (const node_list *list : connection_lists())
         for (connector *connection : in_focus<connector>(*list))
             connection->clear_failure();
-
     // Groups and sets hand their status on to their members.
     for (g_node *geometry : in_focus<g_node>(unresolved_list))
         geometry->set_status(geometry->status);

@@ -320,7 +320,7 @@ public:
     /// Brings a retired connection back: enabled and UNRESOLVED.
     void reactivate();
 
-    /// Gets ready to be solved again in `stage`: forgets a failure and lets go of the help points.
+    /// Gets ready to be solved again in `stage`, as does `clear_failure`: lets go of the help points.
     void release_after_solve(solve_stage stage);
 
     /// Adds to `internal_connections` the PARALLEL that a distance between two lines implies, unless there is

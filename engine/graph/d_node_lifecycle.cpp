@@ -144,7 +144,6 @@ void d_node::release_after_solve(solve_stage stage) {
     // Between frozen geometry it was only measured and found wanting; no plan solves it.
     if (state == NOT_CONSISTENT_UNKNOWN && fixedness_class() == FIXEDNESS_FROZEN)
         set_state(BETWEEN_FIXED);
-    clear_failure();
     if (is_spoke(type))
         return;
     access->release_help(stage, false);
