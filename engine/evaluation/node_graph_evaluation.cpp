@@ -228,8 +228,7 @@ void node_graph::follow_shared_sides() {
     const evaluation_mode_scope as_handed_over(MODE_UNMOVED);
     visited_set<value_node> followed;
     for_each_planned([&followed](const g_node &geometry) {
-        const auto *iterated =
-            geometry.is_kind(GRX_AUXILIARY) ? dynamic_cast<const solved_group_node *>(&geometry) : nullptr;
+        const solved_group_node *iterated = as_solved_group(geometry);
         if (!iterated)
             return;
         for (const constraint_record &record : iterated->cluster->constraints) {

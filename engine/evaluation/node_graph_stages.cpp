@@ -99,8 +99,7 @@ bool node_graph::solve_last_stage(evaluation_mode mode, solve_stage stage) {
 /// that statuses and shared values are its own again.
 bool node_graph::reconcile_stages() {
     const auto has_two_solutions = [](const g_node *geometry) {
-        const auto *group =
-            geometry->is_kind(GRX_AUXILIARY) ? dynamic_cast<const solved_group_node *>(geometry) : nullptr;
+        const solved_group_node *group = as_solved_group(*geometry);
         return group && group->stages_disagree();
     };
     bool disagree = false;

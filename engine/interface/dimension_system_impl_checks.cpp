@@ -7,6 +7,7 @@
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/nodes/g_node/neighbour_searches.h"
+#include "engine/nodes/groups/group_node.h"
 #include "engine/nodes/splitting/node_version_set.h"
 #include "engine/placement/geometry/dimension_kinds.h"
 
@@ -202,6 +203,21 @@ bool kinds_fit(dimension_type_code type, checked_geometries ends) {
     return equal_distance_pairs_allowed(type, shape(0), shape(1), shape(2), shape(3));
 }
 
+bool lacks_trial_solution(const node_graph &partition) {
+    for (const g_node *planned : partition.resolved_list.members<g_node>())
+        if (const solved_group_node *cluster = as_solved_group(*planned);
+            cluster && cluster->lacks_trial_solution())
+            return true;
+    return false;
+}
+
+/// Where the trial has found no solution, things have moved that a solution might have left as they are.
+check_result unless_trial_failed(check_result answer, checked_geometries ends) {
+    const auto is_doubtful = [](const g_node *end) { return lacks_trial_solution(partition_of(*end)); };
+    return answer == GRX_CHECK_POSSIBLE && std::ranges::any_of(ends, is_doubtful) ? GRX_CHECK_UNKNOWN
+                                                                                  : answer;
+}
+
 /// Holds the geometries of a trial in one partition, and returns each to its old place in its own.
 class guests {
 public:
@@ -243,7 +259,7 @@ check_result dimension_system_impl::check(const trial_request &request, std::arr
     node_graph &partition = partition_of(*ends[0]);
     const partition_frame frame(partition);
     if (ends.size() == 1)
-        return check_radius(partition, request, *ends[0]);
+        return unless_trial_failed(check_radius(partition, request, *ends[0]), ends);
     if (!is_well_formed(request.type, ends))
         return GRX_CHECK_NOT_POSSIBLE;
 
@@ -257,8 +273,11 @@ check_result dimension_system_impl::check(const trial_request &request, std::arr
         const partition_frame end_frame(partition_of(*end));
         partition_of(*end).perturb_solve();
     }
-    const guests gathered(partition, ends);
-    return trial_d_node(partition, trial, *geometries[0], *geometries[1], geometries[2], geometries[3]);
+    const auto try_out = [&] {
+        const guests gathered(partition, ends);
+        return trial_d_node(partition, trial, *geometries[0], *geometries[1], geometries[2], geometries[3]);
+    };
+    return unless_trial_failed(try_out(), ends);
 }
 
 } // namespace sketch_solver

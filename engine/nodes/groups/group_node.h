@@ -87,6 +87,8 @@ public:
     /// After both stages: whether they have left the members further apart than their freedoms explain, or
     /// the first has found no solution.
     bool stages_disagree() const;
+    /// Only the trial has found no solution. All that hangs on the members then seems to be free.
+    bool lacks_trial_solution() const { return has_trial_failed_ && status_is_resolved(status); }
     /// The members whose freedoms the cluster shows by itself when it is solved from its own solution: there
     /// they need no nudge, which might lead to another solution close by. At a dead end, where no nudged
     /// start finds a solution, the count alone tells that there are no freedoms.
@@ -114,6 +116,11 @@ private:
     /// A trial has been solved, and the result has not yet.
     bool is_compared_ = false;
 };
+
+/// Null for any other node, members included.
+inline const solved_group_node *as_solved_group(const g_node &geometry) {
+    return geometry.is_kind(GRX_AUXILIARY) ? dynamic_cast<const solved_group_node *>(&geometry) : nullptr;
+}
 
 /// The members of a numeric cluster with dependent dimensions. It solves nothing; it marks them in every
 /// stage.
