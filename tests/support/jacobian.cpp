@@ -304,13 +304,27 @@ double row_space::share_in_null_space(int column) const {
     return std::sqrt(std::max(1.0 - spanned, 0.0));
 }
 
-double row_space::largest_part_outside(const row_space &others) const {
-    double largest = 0.0;
-    for (const matrix_row &row : basis_) {
-        const matrix_row part = others.part_in_null_space(row);
-        largest = std::max(largest, std::sqrt(inner(part, part)));
+double row_space::tilt_from(const row_space &others) const {
+    // Where one freedom turns, that may show in many rows, and only slightly in each. Going back and forth
+    // between the two spaces turns any combination into the one that leans farthest.
+    constexpr int most_turns = 30;
+    if (basis_.empty())
+        return 0.0;
+    matrix_row leaning(basis_.front().size());
+    for (std::size_t i = 0; i < basis_.size(); ++i)
+        add_multiple(leaning, std::cos(static_cast<double>(i)), basis_[i]);
+    double tilt = 0.0;
+    for (int turns = 0; turns < most_turns; ++turns) {
+        const double length = std::sqrt(inner(leaning, leaning));
+        if (length == 0.0)
+            return 0.0;
+        for (double &entry : leaning)
+            entry /= length;
+        leaning = others.part_in_null_space(std::move(leaning));
+        tilt = std::sqrt(inner(leaning, leaning));
+        add_multiple(leaning, -1.0, part_in_null_space(leaning));
     }
-    return largest;
+    return tilt;
 }
 
 sketch_equations::sketch_equations(const std::deque<geometry> &geometries) {

@@ -24,8 +24,8 @@ public:
     matrix_row part_in_null_space(matrix_row row) const;
     /// How much of one unknown's unit vector lies in the null space: 0 if the rows determine it, at most 1.
     double share_in_null_space(int column) const;
-    /// The largest part that one of the rows has in the null space of the others.
-    double largest_part_outside(const row_space &others) const;
+    /// The sine of the largest angle by which a combination of the rows leaves the space of the others.
+    double tilt_from(const row_space &others) const;
 
 private:
     std::vector<matrix_row> basis_;

@@ -71,8 +71,7 @@ neighbourhood::neighbourhood(const sketch_equations &equations, const configurat
         const matrix_row shake = random_shake(equations, shake_width, random);
         const auto other = equations.solution_near(equations.stepped(solution, shake));
         const row_space other_span = other ? equations.span_of_jacobian(*other) : row_space();
-        is_one_branch_ =
-            other && other_span.rank() == span.rank() && span.largest_part_outside(other_span) < most_tilt;
+        is_one_branch_ = other && other_span.rank() == span.rank() && span.tilt_from(other_span) < most_tilt;
         if (!is_one_branch_)
             break;
         note(equations, other_span);
@@ -114,7 +113,10 @@ bool neighbourhood::can_be_led(std::size_t i, int unknown, double way) const {
     bool follows = go_on(slight_shift, slight_move);
     for (double shift = step; follows && shift < beyond_errors + 0.5 * step; shift += step)
         follows = go_on(shift, near);
-    return follows;
+    // Branches may cross at so slight an angle that only this far away more equations count than at the
+    // start.
+    return follows &&
+           equations_.span_of_jacobian(at).rank() == equations_.span_of_jacobian(solutions_.front()).rank();
 }
 
 bool neighbourhood::stands_still(std::size_t i) const {
