@@ -26,32 +26,8 @@ namespace {
 /// and unknowns they are not tried, and count as a surplus.
 constexpr double most_trial_work = 2e5;
 
-constexpr int most_iterations = 40;
-constexpr int most_halvings = 20;
-constexpr double sufficient_decrease = 0.99;
-/// A step that its bounds cut down to less than this comes from a nearly singular place.
-constexpr double least_useful_fraction = 1e-4;
-
 /// Far beyond the resolutions, yet small beside the single parts of a large cluster.
 constexpr double slight_perturbation = 0.1;
-
-/// A radius that were held would be missing from the rank.
-constexpr step_options bounded_step{.holds_radii = false};
-constexpr step_options unbounded_step{.bounded = false, .holds_radii = false};
-
-constexpr trial_pass trial_passes[] = {trial_pass::alignments, trial_pass::perpendicular_or_several_freedoms,
-                                       trial_pass::plain_dimensions, trial_pass::tangencies,
-                                       trial_pass::shared_values};
-
-bool any_equation(const equation &) { return true; }
-bool is_dropped(const equation &member) { return member.first_row == ROWS_DROPPED; }
-bool is_held_back(const equation &member) { return member.first_row == ROWS_HELD_BACK; }
-bool is_in_force(const equation &member) { return member.first_row >= ROWS_NONE; }
-
-/// Two rows that depend only on each other say the same twice. That is the user's to resolve.
-bool are_twins(const std::vector<bool> &row_flags, int rows) {
-    return std::count(row_flags.begin(), row_flags.begin() + rows, false) == 2;
-}
 
 /// A constraint that is only proposed must not be accepted for being implied.
 bool is_autoconstraining(const numeric_cluster &cluster) {
@@ -67,32 +43,7 @@ bool is_dragged(const numeric_cluster &cluster) {
 } // namespace
 
 redundancy_analysis::redundancy_analysis(cluster_stepper &cluster_steps)
-    : stepper(cluster_steps), cluster(stepper.cluster) {}
-
-/// Appends the rows of the equations that pass the test; answers whether there were any.
-template <class Test>
-bool redundancy_analysis::give_rows(Test test) {
-    bool given = false;
-    cluster.for_each_equation([&](equation &member) {
-        if (test(member)) {
-            cluster.append_rows(member);
-            given = true;
-        }
-    });
-    return given;
-}
-
-/// Makes a system of just the equations that pass the test. Those that were set aside stay so otherwise.
-template <class Test>
-void redundancy_analysis::renumber_rows(Test test) {
-    cluster.rows = 0;
-    cluster.for_each_equation([&](equation &member) {
-        if (test(member))
-            cluster.append_rows(member);
-        else if (member.has_rows())
-            member.first_row = ROWS_NONE;
-    });
-}
+    : stepper(cluster_steps), cluster(stepper.cluster), trials(stepper) {}
 
 // Some dependencies show only where the logical constraints hold, and hold well enough for rounding errors to
 // be all that is left of a dependent row.
@@ -106,23 +57,12 @@ bool redundancy_analysis::finds_nothing_redundant() {
 
     start_values start;
     start.save(cluster);
-    const bool logic_holds = solve_logical_constraints() && polish();
-    renumber_rows(any_equation);
+    const bool logic_holds = solve_logical_constraints() && trials.polish();
+    renumber_rows(cluster, any_equation);
     if (logic_holds && stepper.has_independent_rows())
         return true;
     start.restore(cluster);
     return false;
-}
-
-/// From within the resolutions to the rounding level, which at a regular place takes a step or two.
-bool redundancy_analysis::polish() {
-    constexpr int most_steps = 2;
-    for (int steps = 0; steps < most_steps && !stepper.converged(accuracy::rounding); ++steps) {
-        stepper.linearise();
-        if (!stepper.find_newton_step() || stepper.take_whole_step(unbounded_step) != step_outcome::taken)
-            return false;
-    }
-    return stepper.converged(accuracy::rounding);
 }
 
 redundancy_verdict redundancy_analysis::classify_redundancy() {
@@ -135,7 +75,7 @@ redundancy_verdict redundancy_analysis::classify_redundancy() {
                                                                             : redundancy_verdict::conflicting;
     }
 
-    renumber_rows(any_equation);
+    renumber_rows(cluster, any_equation);
     if (is_autoconstraining(cluster))
         return redundancy_verdict::conflicting;
     if (cluster.pass == cluster_pass::thorough) {
@@ -151,7 +91,7 @@ redundancy_verdict redundancy_analysis::classify_redundancy() {
 // Elimination sees a dependency only where the logical constraints hold to the rounding level.
 std::optional<redundancy_verdict> redundancy_analysis::classify_by_elimination(const start_values &drawn) {
     const auto judge_dimensions = [this] {
-        renumber_rows(is_in_force);
+        renumber_rows(cluster, is_in_force);
         return cluster.rows <= cluster.unknowns && stepper.rank_test().rank == cluster.rows
                    ? redundancy_verdict::consistent
                    : redundancy_verdict::conflicting;
@@ -160,11 +100,12 @@ std::optional<redundancy_verdict> redundancy_analysis::classify_by_elimination(c
     perturbed.save(cluster);
     const bool may_drop = cluster.pass == cluster_pass::thorough && !is_autoconstraining(cluster);
     // Small parts may have been shaken to other sides, on which the constraints do not imply each other.
-    const bool is_independent = solve_logical_constraints() && polish() && stepper.has_independent_rows();
+    const bool is_independent =
+        solve_logical_constraints() && trials.polish() && stepper.has_independent_rows();
     if (is_independent) {
         if (judge_dimensions() == redundancy_verdict::consistent)
             return redundancy_verdict::consistent;
-        renumber_rows([](const equation &member) { return member.is_redundancy_candidate(); });
+        renumber_rows(cluster, &equation::is_redundancy_candidate);
     }
 
     // Most drawings hold their logical constraints already, which saves the dearest part. But a drawing may
@@ -176,7 +117,7 @@ std::optional<redundancy_verdict> redundancy_analysis::classify_by_elimination(c
         restore_dropped();
     }
     perturbed.restore(cluster);
-    renumber_rows(any_equation);
+    renumber_rows(cluster, any_equation);
     return may_drop && !is_independent ? std::nullopt : std::optional(redundancy_verdict::conflicting);
 }
 
@@ -189,7 +130,7 @@ bool redundancy_analysis::is_sound_without_implied_constraints(const start_value
         return true;
     restore_dropped();
     perturbed.restore(cluster);
-    renumber_rows(any_equation);
+    renumber_rows(cluster, any_equation);
     return false;
 }
 
@@ -224,7 +165,7 @@ bool redundancy_analysis::take_back_unproven_drops(const start_values &drawn) {
 /// be stuck at the root, and has to let go of something.
 bool redundancy_analysis::are_drops_sound() {
     move_along_freedoms(stepper);
-    while (const constraint_record *violated = unsatisfied_set_aside()) {
+    while (const constraint_record *violated = trials.missed_set_aside()) {
         if (violated->state != constraint_state::redundant || is_dragged(cluster))
             return false;
         violated->equation->drop(false);
@@ -244,7 +185,7 @@ bool redundancy_analysis::implies_drag_hold() {
         if (is_dropped(member))
             dropped.push_back(&member);
     });
-    renumber_rows(any_equation);
+    renumber_rows(cluster, any_equation);
     std::vector<bool> is_hold(cluster.rows);
     for (const constraint_record &record : cluster.constraints)
         if (record.equation && record.equation->has_rows() && is_moving_drag_hold(*record.connection))
@@ -254,7 +195,7 @@ bool redundancy_analysis::implies_drag_hold() {
 
     for (equation *member : dropped)
         member->first_row = ROWS_DROPPED;
-    renumber_rows(is_in_force);
+    renumber_rows(cluster, is_in_force);
     return std::ranges::any_of(std::views::iota(0, static_cast<int>(surplus.size())),
                                [&](int row) { return is_hold[row] && surplus[row]; });
 }
@@ -274,7 +215,7 @@ std::vector<g_node *> redundancy_analysis::held_in_vain() {
 
     // A direction may follow from distances, but only where these hold.
     restore_dropped();
-    renumber_rows([&holds](const equation &member) { return !holds.contains(&member); });
+    renumber_rows(cluster, [&holds](const equation &member) { return !holds.contains(&member); });
     if (!settle_dependent_rows(stepper))
         return {};
     std::vector<bool> can_go(cluster.rows);
@@ -325,9 +266,9 @@ bool redundancy_analysis::drop_surplus_rows(bool with_values) {
         if (can_be_dropped(member) && surplus[member.first_row])
             member.drop(true);
     });
-    renumber_rows([](const equation &member) { return member.has_rows(); });
+    renumber_rows(cluster, &equation::has_rows);
     stepper.perturb(slight_perturbation);
-    return trial_solve(trial_mode::plain) && polish() && !unsatisfied_set_aside() &&
+    return trials.solve(trial_mode::plain) && trials.polish() && !trials.missed_set_aside() &&
            stepper.has_independent_rows();
 }
 
@@ -341,12 +282,12 @@ void redundancy_analysis::restore_dropped() {
 }
 
 bool redundancy_analysis::solve_logical_constraints() {
-    renumber_rows([](const equation &member) { return member.is_redundancy_candidate(); });
-    return trial_solve(trial_mode::plain);
+    renumber_rows(cluster, &equation::is_redundancy_candidate);
+    return trials.solve(trial_mode::plain);
 }
 
 bool redundancy_analysis::all_rows_independent() {
-    renumber_rows(any_equation);
+    renumber_rows(cluster, any_equation);
     const rank_result all = stepper.rank_test();
     return all.rank + all.extra == cluster.rows || (all.rank == cluster.rows && !over_determined());
 }
@@ -361,20 +302,20 @@ bool redundancy_analysis::independent_at_another_place() {
 }
 
 redundancy_verdict redundancy_analysis::classify_thoroughly() {
-    renumber_rows([](const equation &) { return false; });
-    if (!trial_solve(trial_mode::pass_by_pass)) {
-        renumber_rows(any_equation);
+    renumber_rows(cluster, [](const equation &) { return false; });
+    if (!trials.solve(trial_mode::pass_by_pass)) {
+        renumber_rows(cluster, any_equation);
         return over_determined() ? redundancy_verdict::conflicting : redundancy_verdict::refused;
     }
 
     // All logical constraints hold now, so their dependencies show in the rank.
     cluster.for_each_equation([](equation &member) { member.kept = false; });
-    give_rows(is_dropped);
+    give_rows(cluster, is_dropped);
     const bool dropped = drop_implied_constraints();
 
     // The dimensions join: each must add to the rank.
     const int logic_deficiency = cluster.rows - stepper.rank_test().rank;
-    renumber_rows(is_in_force);
+    renumber_rows(cluster, is_in_force);
     const int deficiency = cluster.rows - stepper.rank_test().rank;
     if (dropped)
         return deficiency == 0 ? redundancy_verdict::consistent : redundancy_verdict::conflicting;
@@ -391,15 +332,15 @@ bool redundancy_analysis::drop_implied_constraints() {
     bool dropped = false;
     while (!check_abort()) {
         stepper.fill_jacobian();
-        const dependent_row found = find_dependent_row(false);
-        if (!found.owner)
+        const dependent_equation found = trials.find_dependent_equation(false);
+        if (!found.member)
             return dropped;
-        found.owner->drop(true);
-        renumber_rows([](const equation &member) { return member.has_rows(); });
+        found.member->drop(true);
+        renumber_rows(cluster, &equation::has_rows);
 
         stepper.perturb(1.0);
-        dropped = trial_solve(trial_mode::after_drop);
-        give_rows(is_held_back);
+        dropped = trials.solve(trial_mode::after_drop);
+        give_rows(cluster, is_held_back);
         if (!dropped)
             restore_dropped();
         if (!dropped || found.deficiency == 1)
@@ -411,137 +352,6 @@ bool redundancy_analysis::drop_implied_constraints() {
 bool redundancy_analysis::over_determined() const {
     const bool floats = cluster.fixed_code_count == cluster.fixed_radius_count;
     return cluster.rows > cluster.unknowns || (floats && slack_test(cluster));
-}
-
-/// Whether the equations with rows, and in passes those that join them, can hold together.
-bool redundancy_analysis::trial_solve(trial_mode mode) {
-    cluster.begin_stage_members();
-    escaped = false;
-    bool holds = true;
-    if (mode != trial_mode::pass_by_pass) {
-        holds = solve_and_check(mode);
-    } else {
-        for (const trial_pass pass : trial_passes) {
-            const auto joins = [&](const equation &member) {
-                return member.first_row == ROWS_NONE && !member.counts_in_mode(pass);
-            };
-            holds = holds && (!give_rows(joins) || solve_and_check(mode));
-        }
-    }
-    stepper.try_fallbacks();
-    return holds;
-}
-
-/// Solves until all that has been set aside holds too. What does not was not dependent after all: it gets its
-/// rows back for good, so this ends.
-bool redundancy_analysis::solve_and_check(trial_mode mode) {
-    while (!check_abort() && iterate(mode)) {
-        const constraint_record *violated = unsatisfied_set_aside();
-        if (!violated)
-            return true;
-        if (violated->state == constraint_state::redundant)
-            return false;
-        cluster.append_rows(*violated->equation);
-        violated->equation->kept = true;
-        stepper.perturb(1.0);
-    }
-    return false;
-}
-
-const constraint_record *redundancy_analysis::unsatisfied_set_aside() const {
-    const auto found = std::ranges::find_if(cluster.constraints, [](const constraint_record &record) {
-        return record.equation && !is_in_force(*record.equation) && record.connection->is_d_node() &&
-               !record.connection->check_satisfied(CHECK_IN_CLUSTER);
-    });
-    return found != cluster.constraints.end() ? &*found : nullptr;
-}
-
-bool redundancy_analysis::iterate(trial_mode mode) {
-    stepper.begin_iteration();
-    for (int iteration = 0; iteration < most_iterations && !check_abort(); ++iteration) {
-        if (stepper.converged(accuracy::resolution))
-            return true;
-        if (!take_step()) {
-            if (!set_dependent_row_aside(mode))
-                break;
-            stepper.perturb(1.0);
-            stepper.merit();
-        }
-    }
-    stepper.merit();
-    return stepper.converged(accuracy::resolution);
-}
-
-/// False when the iteration is stuck.
-bool redundancy_analysis::take_step() {
-    stepper.linearise();
-    if (!stepper.find_newton_step())
-        return false;
-    if (stepper.bound_step() < least_useful_fraction && !escaped) {
-        escaped = true;
-        stepper.perturb(1.0);
-        stepper.merit();
-        return true;
-    }
-    const auto halve_until_it_pays = [this](double merit) {
-        for (int attempt = 0; attempt < most_halvings; ++attempt) {
-            stepper.apply_step();
-            if (stepper.merit() <= sufficient_decrease * merit)
-                return true;
-            stepper.undo_step();
-            stepper.step.scale(0.5);
-        }
-        return false;
-    };
-    return stepper.take_step(unbounded_step, halve_until_it_pays) == step_outcome::taken;
-}
-
-bool redundancy_analysis::set_dependent_row_aside(trial_mode mode) {
-    equation *owner = mode == trial_mode::plain ? nullptr : find_dependent_row(true).owner;
-    if (!owner)
-        return false;
-    owner->first_row = mode == trial_mode::pass_by_pass ? ROWS_DROPPED : ROWS_HELD_BACK;
-    renumber_rows([](const equation &member) { return member.has_rows(); });
-    return true;
-}
-
-/// Looks in the last Jacobian for the last equation that depends on others and may go. With `widen` a nearly
-/// singular system counts as singular.
-redundancy_analysis::dependent_row redundancy_analysis::find_dependent_row(bool widen) const {
-    std::vector<bool> flags;
-    const rank_result found = find_rank(stepper.jacobian, &flags, {.widen = widen});
-    const int deficiency = cluster.rows - found.rank - (widen ? found.extra : 0);
-
-    if (deficiency <= 0 || are_twins(flags, cluster.rows))
-        return {};
-
-    // Without a row that hardly takes part the others are all but dependent still, and imply it only here.
-    constexpr double firm_share = 0.05;
-    std::vector<bool> firm_flags;
-    if (can_afford_singular_values(stepper.jacobian)) {
-        find_rank(stepper.jacobian, &firm_flags, {.widen = widen, .least_share = firm_share});
-        if (equation *firm = last_droppable(firm_flags, deficiency))
-            return {firm, deficiency};
-    }
-    equation *last = last_droppable(flags, deficiency);
-    return {last, last ? deficiency : 0};
-}
-
-equation *redundancy_analysis::last_droppable(const std::vector<bool> &flags, int deficiency) const {
-    for (const int row_count : {1, deficiency}) {
-        equation *last = nullptr;
-        cluster.for_each_equation([&](equation &member) {
-            if (!member.has_rows() || member.row_count != row_count || member.kept || !member.can_drop())
-                return;
-            const auto first = flags.begin() + member.first_row;
-            if (std::count(first, first + row_count, true) == 0 &&
-                (!last || member.first_row > last->first_row))
-                last = &member;
-        });
-        if (last)
-            return last;
-    }
-    return nullptr;
 }
 
 } // namespace sketch_solver

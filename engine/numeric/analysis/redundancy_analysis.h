@@ -1,17 +1,14 @@
 #pragma once
 
-#include "engine/numeric/equations/equation.h"
+#include "engine/numeric/analysis/trial_solver.h"
 
 #include <optional>
 #include <vector>
 
 namespace sketch_solver {
 
-class cluster_stepper;
 class g_node;
-class numeric_cluster;
 class start_values;
-struct constraint_record;
 
 enum class redundancy_verdict {
     conflicting,             ///< a row is a surplus that could contradict the others
@@ -55,20 +52,7 @@ public:
     std::vector<g_node *> held_in_vain();
 
 private:
-    /// What a trial solve does when its system is singular.
-    enum class trial_mode {
-        plain,        ///< gives up
-        pass_by_pass, ///< admits the equations by kinds, and sets dependent ones aside as ROWS_DROPPED
-        after_drop    ///< sets dependent ones aside as ROWS_HELD_BACK
-    };
-
-    struct dependent_row {
-        equation *owner = nullptr; ///< null when no equation can go
-        int deficiency = 0;
-    };
-
     bool solve_logical_constraints();
-    bool polish();
     bool all_rows_independent();
     bool independent_at_another_place();
     bool drop_surplus_rows(bool with_values);
@@ -79,24 +63,9 @@ private:
     bool drop_implied_constraints();
     bool over_determined() const;
 
-    bool trial_solve(trial_mode mode);
-    bool solve_and_check(trial_mode mode);
-    bool iterate(trial_mode mode);
-    bool take_step();
-    bool set_dependent_row_aside(trial_mode mode);
-    dependent_row find_dependent_row(bool widen) const;
-    equation *last_droppable(const std::vector<bool> &flags, int deficiency) const;
-    const constraint_record *unsatisfied_set_aside() const;
-
-    template <class Test>
-    bool give_rows(Test test);
-    template <class Test>
-    void renumber_rows(Test test);
-
     cluster_stepper &stepper;
     numeric_cluster &cluster;
-    /// The running trial solve has left a place where its steps came to nothing.
-    bool escaped = false;
+    trial_solver trials;
 };
 
 } // namespace sketch_solver
