@@ -1,0 +1,231 @@
+// Of contacts that a pattern repeats, one stays.
+
+#include "engine/rules/patterns/pattern_contacts.h"
+
+#include "engine/base/solving_context.h"
+#include "engine/rules/connections/connection_order.h"
+#include "engine/rules/connections/figure.h"
+#include "engine/rules/fixed_geometry/anchored_lines.h"
+#include "engine/rules/patterns/pattern_map.h"
+#include "engine/rules/symmetry/mirror_map.h"
+
+#include <algorithm>
+#include <tuple>
+
+namespace sketch_solver {
+
+namespace {
+
+bool is_known_place(g_node &geometry) {
+    return geometry.is_held() ||
+           (geometry.is_point() && few_neighbours(geometry, GRX_CONCENTRIC, &g_node::is_held).size() > 0);
+}
+
+/// Those that follow from fixed geometry first, then those near the dimensions. Where that leaves a choice,
+/// all that stay should lie on one copy, so that it can be constructed before its images: the one that was
+/// drawn first.
+std::vector<d_node *> contacts_in_order_of_staying(graph_contents &graph) {
+    std::vector<connection_level> levels = seed_connection_levels(graph, [](const d_node &connection) {
+        return is_contact(connection) && help_sides_settled(connection);
+    });
+    std::ranges::stable_sort(levels, {}, [](const connection_level &entry) {
+        const d_node &contact = *entry.connection;
+        const int first = contact.first_end_node()->sort_key(),
+                  second = contact.second_end_node()->sort_key();
+        return std::tuple(!contact.is_out_of_play(), !contact.has_flag(D_PARAMETER_NODES),
+                          !help_side_pending(contact),
+                          !contact.first_end_node()->is_held() && !contact.second_end_node()->is_held(),
+                          entry.level == 0, entry.level, std::max(first, second), std::min(first, second));
+    });
+    std::ranges::stable_partition(levels, [](const connection_level &entry) {
+        return is_known_place(*entry.connection->first_end_node()) &&
+               is_known_place(*entry.connection->second_end_node());
+    });
+    std::vector<d_node *> contacts;
+    for (const connection_level &entry : levels)
+        contacts.push_back(entry.connection);
+    return contacts;
+}
+
+/// Fixed geometry touches whatever the relations say. Where such contacts repeat each other, the relations
+/// that lead from one of their lines to the next need not all say where these lie.
+class fixed_images {
+public:
+    explicit fixed_images(const pattern_map &patterns) : patterns_(patterns) {}
+
+    void note(const d_node &contact) {
+        for (const g_node *line : {contact.first_end_node(), contact.second_end_node()}) {
+            if (!line->is_line())
+                continue;
+            for (const pattern_node *pattern : patterns_.patterns_of(*line))
+                if (const std::optional<step_key> key = patterns_.image_key(contact, *pattern)) {
+                    const g_node &first = *first_with_.try_emplace(*key, line).first->second;
+                    join(*pattern, first, *line,
+                         patterns_.place_of(*line, *pattern)->step -
+                             patterns_.place_of(first, *pattern)->step);
+                }
+        }
+    }
+
+    void release_lines() {
+        if (first_with_.empty())
+            return;
+        for (const pattern_relation &relation : patterns_.relations())
+            if (relation.first->is_line())
+                if (const std::optional<step_count> surplus =
+                        join(*relation.pattern, *relation.first, *relation.second, relation.steps);
+                    surplus && relation.pattern->same_step(*surplus, 0))
+                    relation.hub->release_positions();
+    }
+
+private:
+    std::optional<step_count> join(const pattern_node &pattern, const g_node &first, const g_node &second,
+                                   step_count steps) {
+        return places_.join({pattern.rigid_label, first.rigid_label},
+                            {pattern.rigid_label, second.rigid_label}, steps);
+    }
+
+    const pattern_map &patterns_;
+    step_map<const g_node *> first_with_;
+    step_classes<step_count> places_; ///< of lines that are known to lie so many steps apart
+};
+
+/// The contacts, in classes of those that are images of each other. In a grid a contact is the image of
+/// others under each pattern, so the classes are closed over all of them. An incidence that restates a
+/// contact with fixed geometry has the images of that contact as well, which may itself be retired by now.
+class contact_classes {
+public:
+    contact_classes(const pattern_map &patterns, const std::vector<d_node *> &contacts)
+        : patterns_(patterns), contacts_(contacts) {
+        for (int index = 0; index < static_cast<int>(contacts.size()); ++index) {
+            enter_images(*contacts[index], index);
+            if (const d_node *restated = contact_restated_by(*contacts[index]))
+                enter_images(*restated, index);
+        }
+        firsts_.assign(static_cast<std::size_t>(classes_.size()), -1);
+        for (int index = 0; index < static_cast<int>(contacts.size()); ++index)
+            if (const auto place = classes_.find({0, index}); place && firsts_[place->root] < 0)
+                firsts_[place->root] = index;
+    }
+
+    /// Whether any contact is the image of another.
+    bool have_images() const { return have_images_; }
+
+    /// The first of each class stays.
+    void prune_images() {
+        fixed_images lines(patterns_);
+        std::vector<const d_node *> staying(static_cast<std::size_t>(classes_.size()));
+        for (int index = 0; index < static_cast<int>(contacts_.size()); ++index) {
+            d_node &contact = *contacts_[index];
+            const auto place = classes_.find({0, index});
+            if (!place || contact.first_end->is_disabled())
+                continue;
+            const d_node *&first = staying[place->root];
+            if (contact.type == GRX_COINCIDENT && contact.is_out_of_play())
+                lines.note(contact);
+            if (!first)
+                first = &contact;
+            else if (!contact.has_flag(D_PARAMETER_NODES))
+                contact.retire(PRUNED);
+        }
+        lines.release_lines();
+    }
+
+    /// A mirror image of what will go as an image says nothing new either. That the mirror maps a point onto
+    /// itself may be known from a contact that will go as well, so this comes first.
+    void prune_mirrored_images(const mirror_map &mirrors) {
+        for (d_node *contact : contacts_)
+            if (contact->first_end->is_enabled() && !contact->has_flag(D_PARAMETER_NODES))
+                prune_if_mirrors_an_image(*contact, mirrors);
+    }
+
+private:
+    void enter_images(const d_node &contact, int index) {
+        for (const pattern_node *pattern : patterns_.patterns_of(contact))
+            if (const std::optional<step_key> key = patterns_.image_key(contact, *pattern)) {
+                const int first = first_with_.try_emplace(*key, index).first->second;
+                classes_.join({0, first}, {0, index}, 0);
+                have_images_ = have_images_ || first != index;
+            }
+    }
+
+    const d_node &first_of_class(int index) const {
+        return *contacts_[firsts_[classes_.find({0, index})->root]];
+    }
+
+    /// Two points on one line across the axis: fixed geometry may put the one there in any case, so it is
+    /// their symmetry that gives up saying so.
+    void prune_if_mirrors_an_image(d_node &contact, const mirror_map &mirrors) const {
+        g_node &first = *contact.first_end_node(), &second = *contact.second_end_node();
+        for (const auto &[end, other] : {std::pair(&first, &second), std::pair(&second, &first)})
+            for (const symmetry &pair : mirrors.of(*end))
+                if (const mirror_image far = mirrors.image_of(*other, pair.axis);
+                    far && far.reason != &contact) {
+                    const bool is_across =
+                        end->is_point() && other->is_line() && other->opposite_direction_label(pair.axis);
+                    if (!is_pruned_image(is_across ? nullptr : &contact, contact.type, pair.second,
+                                         *far.node))
+                        continue;
+                    if (is_across)
+                        pair.hub.release_directions();
+                    else
+                        contact.retire(PRUNED);
+                    return;
+                }
+    }
+
+    /// Whether such a contact between the two is the image of another that stays, `leaving` aside.
+    bool is_pruned_image(const d_node *leaving, dimension_type_code type, const g_node &one,
+                         const g_node &other) const {
+        for (const g_node *end : {&one, &other})
+            for (const pattern_node *pattern : patterns_.patterns_of(*end)) {
+                const auto key = patterns_.image_key(type, one, other, *pattern);
+                const auto found = key ? first_with_.find(*key) : first_with_.end();
+                if (found == first_with_.end())
+                    continue;
+                const d_node &staying = first_of_class(found->second);
+                const bool joins_them = staying.first_end_node()->same_set(one)
+                                            ? staying.second_end_node()->same_set(other)
+                                            : staying.first_end_node()->same_set(other) &&
+                                                  staying.second_end_node()->same_set(one);
+                if (&staying != leaving && !joins_them && staying.first_end->is_enabled())
+                    return true;
+            }
+        return false;
+    }
+
+    const pattern_map &patterns_;
+    const std::vector<d_node *> &contacts_;
+    step_classes<int> classes_;
+    step_map<int> first_with_;
+    std::vector<int> firsts_; ///< by class
+    bool have_images_ = false;
+};
+
+} // namespace
+
+bool prune_repeated_contacts(graph_contents &graph, const node_list &fixed_incidences,
+                             const pattern_map &patterns) {
+    std::vector<d_node *> given;
+    for (d_node *incidence : fixed_incidences.members<d_node>())
+        if (is_contact(*incidence) && incidence->first_end->is_enabled())
+            given.push_back(incidence);
+    const auto with_given = [&given](std::vector<d_node *> contacts) {
+        contacts.insert(contacts.begin(), given.begin(), given.end());
+        return contacts;
+    };
+
+    // To bring them into order takes a walk over the whole graph.
+    const bool has_symmetries = current_solving_context().symmetric_count > 0;
+    if (!has_symmetries && !contact_classes(patterns, with_given(enabled_contacts(graph))).have_images())
+        return false;
+
+    const std::vector<d_node *> contacts = with_given(contacts_in_order_of_staying(graph));
+    contact_classes classes(patterns, contacts);
+    if (has_symmetries)
+        classes.prune_mirrored_images(mirror_map(graph));
+    classes.prune_images();
+    return true;
+}
+
+} // namespace sketch_solver
