@@ -198,7 +198,7 @@ private:
         retire_self_related_connections(graph_);
         if (is_first_cycle)
             relate_fixed_incidences(geometries_, fixed_incidence_list_);
-        prune_symmetric_images(graph_);
+        prune_repeated_statements(graph_);
     }
 
     void label_classes() {

@@ -113,7 +113,7 @@ bool rule_sequence::reduce_drawn_geometry() {
     attempt_on_patterns(census_.patterned_count > 0, rule_pattern_connection_images);
     attempt_on_patterns(row_count_ + ring_count_ > 1, rule_pattern_pairs);
     attempt(census_.circle_count + census_.ellipse_count > 0, rule_coincidences_on_circles, rule_mode::add);
-    attempt(census_.midpoint_spoke_count > 0, rule_midpoint_hub_recheck);
+    attempt(census_.midpoint_spoke_count > 0, rule_midpoint_as_symmetry);
 
     attempt_on_patterns(row_count_ > 1, rule_linear_pattern_lines);
     attempt_on_patterns(row_count_ > 1, rule_linear_patterns);
@@ -126,7 +126,7 @@ bool rule_sequence::reduce_drawn_geometry() {
 }
 
 void rule_sequence::prune_moved_geometry() {
-    prune(census_.fixed_count > 0, refresh_listed_connections);
+    prune(census_.fixed_count > 0, refuse_held_directed_distances);
     prune(census_.ellipse_count > 0, rule_ellipse_configurations, rule_mode::prune_only);
     prune(census_.ellipse_count + census_.parametric_count + census_.spline_count > 0,
           prune_contacts_at_held_parameters);
@@ -138,12 +138,12 @@ void rule_sequence::prune_moved_geometry() {
     prune(census_.tangent_count > 2, prune_tangent_chains);
     prune(census_.tangent_count > 3, prune_curve_tangencies);
     prune(always, prune_coincidence_chains);
-    prune(census_.tangent_count > 3, prune_by_node_array);
+    prune(census_.tangent_count > 3, prune_parallel_tangent_rings);
 
     prune_on_patterns(census_.patterned_count > 1 && census_.symmetric_count > 1, prune_pattern_symmetries);
 
     prune(census_.symmetric_count > 0, prune_symmetry_family);
-    prune_on_patterns(census_.patterned_count > 0, prune_pattern_family, fixed_incidences_);
+    prune_on_patterns(census_.patterned_count > 0, prune_pattern_duplicates, fixed_incidences_);
     prune(census_.symmetric_count > 0, prune_symmetry_family_b, fixed_incidences_);
     prune(census_.symmetric_count > 0, prune_symmetric_lines);
     prune(census_.symmetric_count > 0, prune_axis_spoke_duplicates);

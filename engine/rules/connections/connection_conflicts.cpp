@@ -180,7 +180,7 @@ void retire_self_related_connections(graph_contents &graph) {
                 retire_self_related_connection(graph, *connection);
 }
 
-void prune_symmetric_images(graph_contents &graph) {
+void prune_repeated_statements(graph_contents &graph) {
     const std::vector<g_node *> geometries = distinct_geometries(graph);
     const bool has_wound_ring = std::ranges::any_of(geometries, [](g_node *geometry) {
         const circular_pattern_node *ring = geometry->as_circular_pattern();

@@ -18,10 +18,10 @@ void retire_self_related_connections(graph_contents &graph);
 
 /// Of the incidences, tangencies, symmetries and shared distances that say the same of the same geometries,
 /// leaves one.
-void prune_symmetric_images(graph_contents &graph);
+void prune_repeated_statements(graph_contents &graph);
 
 /// A directed distance between points that fixed geometry holds on lines across its direction is
 /// over-defined.
-void refresh_listed_connections(graph_contents &graph);
+void refuse_held_directed_distances(graph_contents &graph);
 
 } // namespace sketch_solver

@@ -199,7 +199,7 @@ link_end *parallel_anchor_found(line_anchors &anchors, g_node &point, const g_no
 
 } // namespace
 
-void refresh_listed_connections(graph_contents &graph) {
+void refuse_held_directed_distances(graph_contents &graph) {
     std::optional<line_anchors> anchors;
     for (d_node *distance : graph.application_d_list.members<d_node>()) {
         if (!distance->replaced_by || !distance->distance_direction().is_directed())

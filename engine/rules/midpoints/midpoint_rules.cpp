@@ -90,7 +90,7 @@ bool rule_midpoint_on_line(graph_contents &graph) {
     return changed;
 }
 
-bool rule_midpoint_hub_recheck(graph_contents &graph) {
+bool rule_midpoint_as_symmetry(graph_contents &graph) {
     std::vector<midpoint_d_node *> midpoints;
     for (const midpoint_hub_node *hub : enabled_midpoints(graph))
         // Two points halfway between two lines lie on one axis, and mostly say how it runs.

@@ -17,6 +17,6 @@ bool rule_midpoint_on_line(graph_contents &graph);
 bool rule_midpoint_parallel(graph_contents &graph);
 
 /// Restates as a symmetry about their bisector each MIDPOINT whose middle cannot be placed from it.
-bool rule_midpoint_hub_recheck(graph_contents &graph);
+bool rule_midpoint_as_symmetry(graph_contents &graph);
 
 } // namespace sketch_solver

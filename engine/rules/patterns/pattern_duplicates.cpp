@@ -134,8 +134,8 @@ private:
 
 } // namespace
 
-void prune_pattern_family(graph_contents &graph, const pattern_map &patterns,
-                          const node_list &fixed_incidences) {
+void prune_pattern_duplicates(graph_contents &graph, const pattern_map &patterns,
+                              const node_list &fixed_incidences) {
     if (prune_repeated_contacts(graph, fixed_incidences, patterns))
         prune_pattern_cycles(pattern_map(graph));
     else

@@ -49,8 +49,8 @@ bool rule_linear_patterns(graph_contents &graph, const pattern_map &patterns);
 /// Of symmetries that are images of each other, one stays.
 void prune_pattern_symmetries(graph_contents &graph, const pattern_map &patterns);
 /// Of contacts that are images of each other one stays, and no relation closes a cycle.
-void prune_pattern_family(graph_contents &graph, const pattern_map &patterns,
-                          const node_list &fixed_incidences);
+void prune_pattern_duplicates(graph_contents &graph, const pattern_map &patterns,
+                              const node_list &fixed_incidences);
 /// Relations, and symmetries between instances, give up the directions and positions that others state.
 void prune_pattern_centres(graph_contents &graph, const pattern_map &patterns);
 /// A row that is the turned image of another is turned by two of its members.

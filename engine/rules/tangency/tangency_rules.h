@@ -19,7 +19,7 @@ void prune_tangent_chains(graph_contents &graph);
 void prune_curve_tangencies(graph_contents &graph);
 /// A closed ring of tangent circles and lines with a second ring at an offset: the last link of that closes
 /// by itself.
-void prune_by_node_array(graph_contents &graph);
+void prune_parallel_tangent_rings(graph_contents &graph);
 
 /// Equal circles that touch the same lines or circles, or their parallels.
 void prune_tangent_circles(graph_contents &graph);

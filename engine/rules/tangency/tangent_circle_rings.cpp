@@ -130,7 +130,7 @@ private:
 
 } // namespace
 
-void prune_by_node_array(graph_contents &graph) {
+void prune_parallel_tangent_rings(graph_contents &graph) {
     const std::vector<place_link> links = place_links(graph).links;
     gap_classes gaps;
     visited_set<d_node> reasons;
