@@ -2,6 +2,7 @@
 
 #include "engine/base/angles.h"
 #include "engine/base/evaluation_mode.h"
+#include "engine/placement/cases/bisector_axis_cases.h"
 #include "engine/placement/cases/mirror_moves.h"
 #include "engine/placement/cases/point_line_cases.h"
 #include "engine/placement/geometry/closest_points.h"
@@ -83,7 +84,8 @@ bool fit_line_and_point(transform &motion, shape_pair line, shape_pair point, bo
 bool fit_two_lines(transform &motion, shape_pair line, shape_pair other, bool rotate) {
     const auto corner = line_intersection(line.from, other.from);
     const auto target_corner = line_intersection(line.to, other.to);
-    if (corner && target_corner) {
+    // Lines that are parallel as far as can be told would cross anywhere.
+    if (corner && target_corner && !are_parallel(line.from, other.from, derived_direction_error())) {
         if (rotate)
             turn_onto(line.from.line_direction(), line.to.line_direction(), *corner, motion);
         motion.translate(*target_corner - *corner);
