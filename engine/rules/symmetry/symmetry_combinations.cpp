@@ -83,6 +83,16 @@ bool are_one_across(const symmetry &pair, const g_node &other_axis) {
     return are_one_line(pair, (gap + linear_resolution()) / current_mode_record().box.largest_side());
 }
 
+/// Whether it takes less of a move to bring the two members together than to make the axes one.
+bool are_nearer_than_axes(const symmetry &pair, const g_node &other_axis) {
+    const solve_geometry &axis = *pair.axis.shape;
+    const vector2 first = pair.first.shape->position(), second = pair.second.shape->position();
+    const vector2 on_axis = project_point_on_line(interpolate(first, second, 0.5), axis);
+    const double turn = std::abs(cross(axis.direction(), other_axis.shape->direction())) *
+                        current_mode_record().box.largest_side();
+    return (first - second).length() < turn + distance_to_geometry(on_axis, *other_axis.shape);
+}
+
 /// Either the axes are one or the members are.
 bool relate_axes(mirror_map &mirrors, identity_choices &choices, const symmetry &pair, g_node &other_axis) {
     const auto &[first, second, axis, hub] = pair;
@@ -99,8 +109,8 @@ bool relate_axes(mirror_map &mirrors, identity_choices &choices, const symmetry 
     const std::array points{std::min(first.sort_key(), second.sort_key()),
                             std::max(first.sort_key(), second.sort_key())};
     const bool must_cross = axes_must_cross(axis, other_axis);
-    const bool are_drawn_as_one = !lie_apart(first, second) && !are_identical(*axis.shape, *other_axis.shape);
-    const bool makes_axes_one = !must_cross && are_drawn_as_one == choices.is_needless(points);
+    const bool makes_axes_one =
+        !must_cross && are_nearer_than_axes(pair, other_axis) == choices.is_needless(points);
     const bool changed =
         makes_axes_one
             ? mirrors.relate(axis, GRX_IDENTICAL, other_axis)
