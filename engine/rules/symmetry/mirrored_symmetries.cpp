@@ -85,14 +85,21 @@ bool add_between_images(mirror_map &mirrors, g_node *first, g_node *second, g_no
     return mirrors.add_symmetry(*first, *second, axis);
 }
 
+/// Lines across an axis are one line, which is mirrored just as well in any other axis across it.
+bool has_one_axis(const symmetry &pair) {
+    return pair.first.is_line()
+               ? std::abs(dot(pair.first.shape->line_direction(), pair.axis.shape->line_direction())) >
+                     1.0 / 16.0
+               : lie_apart(pair.first, pair.second);
+}
+
 /// The axis between the two images; of the two that lines have, the one that lies like the image of `axis`.
 g_node *find_symmetry_near_mirrored_axis(const mirror_map &mirrors, const second_reflection &step,
                                          const g_node &axis) {
     const vector2 wanted = mirror_in_line(axis.shape->direction(), *step.mirror.shape);
     for (const symmetry &each : mirrors.at_place_of(*step.first.node)) {
         const vector2 direction = each.axis.shape->direction();
-        if (share_place(each.second, *step.second.node) &&
-            (each.first.is_line() || lie_apart(each.first, each.second)) &&
+        if (share_place(each.second, *step.second.node) && has_one_axis(each) &&
             std::abs(dot(direction, wanted)) >= std::abs(cross(direction, wanted)))
             return &each.axis;
     }
