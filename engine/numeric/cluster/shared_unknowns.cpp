@@ -168,7 +168,7 @@ private:
 
     bool share_identity(const member_record &source, member_record &receiver) {
         if (!source.node->same_set(*receiver.node) || !is_tied(source, receiver, ASPECT_IDENTITY) ||
-            (source.node->is_point_like() && !may_jump_to(source, receiver)))
+            (source.node->has_position_kind() && !may_jump_to(source, receiver)))
             return false;
         if (receiver.node->has_direction_kind())
             align(source, receiver, false);
