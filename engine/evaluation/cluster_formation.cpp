@@ -121,8 +121,8 @@ private:
 };
 
 /// Whether the links nearly repeat each other in the drawing. They may well do so in the solution, as two
-/// distances do from lines that become parallel, and the geometry then has no place of its own. By hand nothing
-/// is drawn truer than to about a degree.
+/// distances do from lines that become parallel, and the geometry then has no place of its own. By hand
+/// nothing is drawn truer than to about a degree.
 bool is_held_by_repetition(const g_node &geometry) {
     constexpr double least_measure = 0.02;
     return geometry.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE) && geometry.measure < least_measure;

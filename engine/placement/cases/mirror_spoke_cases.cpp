@@ -86,7 +86,12 @@ double mirror_value(const solve_geometry &partner, const solve_geometry &axis) {
 
 placement_level place_case_angle_mirror(const pair_move &spoke, const pair_move &angle, transform &motion) {
     const solve_geometry_copy line = turn_line_to_angle(*spoke.first, angle, motion);
-    const vector2 through = point_of_image_line(spoke);
+    const solve_geometry &partner = *spoke.second, &axis = *spoke.extra;
+    // Lines that are all but parallel cross too far away to tell where the image of a line lies.
+    const bool is_turned_to_image =
+        std::abs(cross(line.direction(), mirror_in_line(partner.direction(), axis))) < angular_resolution();
+    const vector2 through =
+        is_turned_to_image ? mirror_point_in_line(partner.position(), axis) : point_of_image_line(spoke);
     motion.translate(through - project_point_on_line(through, line));
     return level_of_parallels(line, *spoke.extra);
 }
