@@ -464,5 +464,114 @@ TEST(a_nearly_singular_solution, is_not_over_defined) {
               "");
 }
 
+// That the two circles stand upright between the parallels is a double root, so the lines between which the
+// piece has to fit are parallel to half of the digits only.
+TEST(a_singular_solution, fits_a_piece_between_lines_that_are_parallel) {
+    EXPECT_EQ(failure_of(R"(
+        circle c5 0.01459 2.71612 1.3564
+        circle c7 2.7272727272727275 2.7272727272727275 1.3636363636363638 fixed
+        line l4 2.99347 1.37215 1.00095 0.00191
+        line l9 3 4.090909090909092 1 0 fixed
+        circle c0 0.01805 0.00477 1.36062
+        distance c0 l9 2.727272727272728
+        radius c5 1.3636363636363638
+        tangent l4 c0
+        radius c0 1.3636363636363638
+        tangent c5 l4
+        tangent c5 l9
+        tangent l4 c7
+        tangent c5 c0
+        evaluate
+        expect-solved
+        expect-near c0 0 0 0.1
+    )"),
+              "");
+}
+
+// Of three circles that are one, one has a radius. No two of them may share their unknowns without the third.
+TEST(a_singular_solution, brings_equal_circles_together) {
+    EXPECT_EQ(failure_of(R"(
+        circle c0 0.01656 -0.01981 5.01405
+        point p1 0.0193 8e-05
+        line l10 2.01398 -1.00007 0.44819 0.89562
+        point p4 -3.98331 -2.98789
+        circle c3 -0.01473 0.0097 4.99951
+        line l5 -2.0126 -3.98407 -0.89538 0.44729
+        point p2 -0.005 -4.99224
+        point p6 -4 -3 fixed
+        circle c8 0.00606 0.01846 4.99176
+        radius c8 5
+        coincident c3 c8
+        coincident p6 p4
+        coincident p2 l5
+        coincident c0 p2
+        coincident l10 p2
+        coincident l5 p6
+        coincident p4 c3
+        equal_distance p4 l10 p1 l5
+        concentric c0 p1
+        concentric c3 p1
+        perpendicular l10 l5
+        equal_radius c0 c8
+        evaluate
+        expect-solved
+        expect-near c3 0 0 0.1
+    )"),
+              "");
+}
+
+// Of two circles that are one, a point on both may be anywhere.
+TEST(a_singular_solution, keeps_a_point_on_two_circles_that_become_one) {
+    EXPECT_EQ(failure_of(R"(
+        circle c0 -0.01668 -0.01892 0.98293
+        point p18 7.98279 -0.01862
+        point p5 0.00456 2.0037
+        point p9 -2.01142 -0.01032
+        point p7 -0.98819 -0.01342
+        circle c12 6.0125 0.01371 2.0164
+        point p14 6 2 fixed
+        line l8 -2 0 0 1 fixed
+        point p11 6.00675 0.00236
+        circle c10 6.01913 -0.00523 1.01117
+        line l15 6.98603 -0.00887 -0.00118 -0.99958
+        circle c1 -0.01083 0.00763 2.00274
+        line l2 0.0017 1.01239 1.00063 -0.00062
+        line l6 -0.99656 0.00719 -0.00048 0.99892
+        line l4 -0.00866 1.98672 1.00132 0.00041
+        point p16 6.99537 0.00955
+        coincident c12 p14
+        concentric p11 c12
+        tangent c10 l15
+        coincident p9 c1
+        equal_distance p18 c10 c0 p9
+        symmetric p11 p18 l15
+        concentric c10 p11
+        tangent l2 c0
+        parallel l4 l2
+        tangent c1 l4
+        perpendicular l2 l6
+        tangent c12 l4
+        parallel l6 l15
+        equal_distance c1 p16 p7 c12
+        tangent l2 c10
+        equal_distance p11 c0 c1 p16
+        coincident c10 p16
+        coincident p5 l4
+        equal_distance p5 p16 p7 p14
+        parallel l8 l15
+        coincident l4 p14
+        tangent c1 l8
+        coincident p7 c0
+        radius c0 1
+        equal_distance c10 c1 c0 c12
+        symmetric p14 p11 l2
+        coincident c1 p5
+        evaluate
+        expect-solved
+        expect-near p9 -2 0 0.1
+    )"),
+              "");
+}
+
 } // namespace
 } // namespace sketch_solver::test

@@ -258,5 +258,24 @@ TEST(degenerate_figures, arc_goes_on_where_a_loose_spline_ends) {
     )");
 }
 
+TEST(degenerate_figures, circle_whose_size_another_one_follows) {
+    expect_to_pass(R"(
+        # the inner circle only follows the outer one, which has to grow to reach the corner
+        line wall 2 0 0 1 fixed
+        point corner 4 0 fixed
+        point centre 0 0.01
+        circle outer -0.02 0.01 3.99
+        circle inner -0.01 0 1.98
+        concentric centre outer
+        concentric inner outer
+        distance centre wall 2
+        distance outer inner 2
+        coincident corner outer
+        evaluate
+        expect-solved
+        expect-near centre 0 0 0.1
+    )");
+}
+
 } // namespace
 } // namespace sketch_solver::test
