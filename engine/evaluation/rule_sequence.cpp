@@ -145,7 +145,7 @@ void rule_sequence::prune_moved_geometry() {
     prune(census_.symmetric_count > 0, prune_symmetry_family);
     prune_on_patterns(census_.patterned_count > 0, prune_pattern_duplicates, fixed_incidences_);
     prune(census_.symmetric_count > 0, prune_symmetry_family_b, fixed_incidences_);
-    prune(census_.symmetric_count > 0, prune_symmetric_lines);
+    prune(census_.symmetric_count > 0, prune_symmetric_lines, fixed_incidences_);
     prune(census_.symmetric_count > 0, prune_axis_spoke_duplicates);
 
     prune(census_.symmetric_count > 0, prune_symmetry);

@@ -2,12 +2,13 @@
 
 #include "engine/rules/symmetry/symmetry_rules.h"
 
-#include "engine/rules/connections/figure.h"
 #include "engine/rules/connections/link_searches.h"
+#include "engine/rules/fixed_geometry/anchored_lines.h"
 #include "engine/rules/symmetry/mirror_map.h"
 
 #include <cstdint>
 #include <cstdlib>
+#include <optional>
 
 namespace sketch_solver {
 
@@ -75,39 +76,62 @@ private:
     int steps_left_ = 200;
 };
 
+struct incidence {
+    const g_node &point;
+    const g_node &line;
+};
+
+/// None where the connection does anything but put a point on a line.
+std::optional<incidence> incidence_of_point(const d_node &contact) {
+    const g_node &first = *contact.first_end_node(), &second = *contact.second_end_node();
+    if (contact.type == GRX_COINCIDENT && first.is_point() && second.is_line())
+        return incidence{first, second};
+    if (contact.type == GRX_COINCIDENT && first.is_line() && second.is_point())
+        return incidence{second, first};
+    return std::nullopt;
+}
+
 /// Centres that are images in parallel axes lie level, so around a ring the last symmetry says that again.
-/// Midpoints along one line close such rings, and so does fixed geometry on a line across the axes.
-void prune_parallel_symmetry_cycles(const graph_contents &graph) {
+/// Midpoints along one line close such rings, and so do the points on a line across the axes.
+void prune_parallel_symmetry_cycles(const graph_contents &graph, const node_list &fixed_incidences) {
     // Each centre leads, for each direction of axes, to another that lies level with it.
     label_map<int> level_with;
-    const auto root_of = [&](int label, const g_node &axis) {
+    const auto root_of = [&](int label, int axis_direction) {
         small_array<int *, 8> way;
         for (auto next = level_with.end();
-             (next = level_with.find({label, axis.direction_label})) != level_with.end();
-             label = next->second)
+             (next = level_with.find({label, axis_direction})) != level_with.end(); label = next->second)
             way.push_back(&next->second);
         for (int *step : way)
             *step = label;
         return label;
     };
-    const auto join = [&](int one, int other, const g_node &axis) {
-        one = root_of(one, axis);
-        other = root_of(other, axis);
-        return one != other && level_with.emplace(label_key{one, axis.direction_label}, other).second;
+    const auto join = [&](int one, int other, int axis_direction) {
+        one = root_of(one, axis_direction);
+        other = root_of(other, axis_direction);
+        return one != other && level_with.emplace(label_key{one, axis_direction}, other).second;
     };
     const std::vector<symmetry> pairs = enabled_symmetries(graph);
-    for (const symmetry &pair : pairs)
-        for (g_node *point : {&pair.first, &pair.second})
-            if (point->is_point() && point->is_held())
-                for (const auto [line, on_line] : few_lines_through(*point))
-                    if (on_line.dimension()->is_out_of_play() && line.opposite_direction_label(pair.axis))
-                        join(point->centre_label, -line.rigid_label, pair.axis);
+    if (pairs.empty())
+        return;
+    for (const node_list *list : {&graph.application_d_list, &graph.internal_d_list, &fixed_incidences})
+        for (const d_node *contact : list->members<d_node>()) {
+            const std::optional<incidence> on_line = incidence_of_point(*contact);
+            if (!on_line || on_line->line.direction_label == 0)
+                continue;
+            const int axis_direction = -on_line->line.direction_label;
+            if (contact->is_out_of_play() || contact->first_end->is_enabled())
+                join(on_line->point.centre_label, -on_line->line.rigid_label, axis_direction);
+            // Fixed geometry puts both points on the line, whichever of the two contacts has gone since.
+            const d_node *restated = contact_restated_by(*contact);
+            if (const auto anchor = restated ? incidence_of_point(*restated) : std::nullopt)
+                join(on_line->point.centre_label, anchor->point.centre_label, axis_direction);
+        }
     for (const bool is_internal : {false, true})
         for (const auto &[first, second, axis, hub] : pairs) {
             if (first.folded_kind() != GRX_POINT || hub.code != HUB_POSITIONS_AND_DIRECTIONS ||
                 hub.owner_d_node()->is_internal() != is_internal || share_place(first, second))
                 continue;
-            if (!join(first.centre_label, second.centre_label, axis))
+            if (!join(first.centre_label, second.centre_label, axis.direction_label))
                 hub.release_directions();
         }
 }
@@ -235,7 +259,7 @@ void drop_perpendicular_lattice_angles(const symmetry &start, const line_lattice
 
 } // namespace
 
-void prune_symmetric_lines(graph_contents &graph) {
+void prune_symmetric_lines(graph_contents &graph, const node_list &fixed_incidences) {
     // Around a ring of parallel lines only angle parts follow, and `prune_symmetry` drops all of those.
     const mirror_map mirrors(graph);
     mirrors.for_each([&](const symmetry &closing) {
@@ -243,7 +267,7 @@ void prune_symmetric_lines(graph_contents &graph) {
                !share_place(closing.first, closing.second) && ring_search(mirrors, closing).is_implied() &&
                closing.hub.retire_connections(PRUNED);
     });
-    prune_parallel_symmetry_cycles(graph);
+    prune_parallel_symmetry_cycles(graph, fixed_incidences);
 }
 
 void prune_axis_spoke_duplicates(graph_contents &graph) {

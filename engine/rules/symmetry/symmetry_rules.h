@@ -30,8 +30,9 @@ bool rule_right_angles_of_mirrors(graph_contents &graph);
 void prune_symmetry_family(graph_contents &graph);
 /// Retires the connections and the symmetries that are images of others.
 void prune_symmetry_family_b(graph_contents &graph, node_list &fixed_incidences);
-/// Opens the rings of symmetries that imply one of their members, or a part of one.
-void prune_symmetric_lines(graph_contents &graph);
+/// Opens the rings of symmetries that imply one of their members, or a part of one. Points on one line across
+/// the axes close such a ring too.
+void prune_symmetric_lines(graph_contents &graph, const node_list &fixed_incidences);
 /// Lines that are mirrored in each other are evenly spaced, which implies further symmetries among them.
 void prune_axis_spoke_duplicates(graph_contents &graph);
 /// Takes from each symmetry the angle part or the position part that other symmetries and the labels imply.
