@@ -262,18 +262,6 @@ bool is_point_of_tangency(const link_end &first, const link_end &second) {
                }) != nullptr;
 }
 
-/// Whether two points of a line are drawn near to one another, and across the line rather than along it. It
-/// would have to turn far to pass through both.
-bool are_drawn_on_one_another(const link_end &first, const link_end &second) {
-    constexpr double largest_turn = 1.0 / 8.0;
-    if (!first.owner_node()->is_line() || !has_type(first, GRX_COINCIDENT) ||
-        !has_type(second, GRX_COINCIDENT) || !first.far_node()->is_point() || !second.far_node()->is_point())
-        return false;
-    const vector2 gap = first.far_node()->shape->position() - second.far_node()->shape->position();
-    return gap.length() < least_reach_of_lines() &&
-           std::abs(cross(gap, first.owner_node()->shape->line_direction())) > largest_turn * gap.length();
-}
-
 double two_link_measure(g_node &geometry, const link_end &first, const link_end &second) {
     const d_node &one = *first.dimension();
     const d_node &other = *second.dimension();
@@ -428,6 +416,16 @@ double local_measure_of(g_node &geometry) {
     default:
         return std::min(link_measure(geometry), measure_between_places(geometry));
     }
+}
+
+bool are_drawn_on_one_another(const link_end &first, const link_end &second) {
+    constexpr double largest_turn = 1.0 / 8.0;
+    if (!first.owner_node()->is_line() || !has_type(first, GRX_COINCIDENT) ||
+        !has_type(second, GRX_COINCIDENT) || !first.far_node()->is_point() || !second.far_node()->is_point())
+        return false;
+    const vector2 gap = first.far_node()->shape->position() - second.far_node()->shape->position();
+    return gap.length() < least_reach_of_lines() &&
+           std::abs(cross(gap, first.owner_node()->shape->line_direction())) > largest_turn * gap.length();
 }
 
 bool is_drawn_across_its_points(g_node &line) {

@@ -4,6 +4,7 @@
 
 #include "engine/base/abort_check.h"
 #include "engine/graph/duplicate_connections.h"
+#include "engine/nodes/planning/local_solving.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_tests.h"
 #include "engine/rules/connections/connection_contacts.h"
@@ -68,8 +69,10 @@ bool are_drawn_alike(const image_tie &one, const image_tie &other) {
     if (first.folded_kind() != GRX_POINT || second.folded_kind() != GRX_POINT)
         return false;
     if (one.near().is_line())
-        return !lie_apart(first, second) || (first.is_circle_kind() && second.is_circle_kind() &&
-                                             !are_drawn_apart(first, second, radius_of(first)));
+        return !lie_apart(first, second) || are_drawn_on_one_another(*one.link, *other.link) ||
+               are_drawn_on_one_another(*one.image_link, *other.image_link) ||
+               (first.is_circle_kind() && second.is_circle_kind() &&
+                !are_drawn_apart(first, second, radius_of(first)));
     return !are_drawn_apart(first, second, (place_of(first) - place_of(one.near())).length());
 }
 
