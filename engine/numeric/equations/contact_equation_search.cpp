@@ -115,7 +115,10 @@ bool map_contact_triangle(const numeric_cluster &cluster, contact_triangle &tria
         if (!*corner)
             return false;
     }
-    make_live(triangle.tangency);
+    // A point that stays put meets no double root but with the tangency itself, which may be gone for its
+    // sake.
+    if (cluster.has_member(triangle.point))
+        make_live(triangle.tangency);
     return make_live(triangle.on_first) && make_live(triangle.on_second);
 }
 
