@@ -103,6 +103,7 @@ public:
                 enter_images(*restated, index);
         }
         firsts_.assign(static_cast<std::size_t>(classes_.size()), -1);
+        mirrored_by_.resize(firsts_.size());
         for (int index = 0; index < static_cast<int>(contacts.size()); ++index)
             if (const auto place = classes_.find({0, index}); place && firsts_[place->root] < 0)
                 firsts_[place->root] = index;
@@ -111,10 +112,10 @@ public:
     /// Whether any contact is the image of another.
     bool have_images() const { return have_images_; }
 
-    /// The first of each class stays.
+    /// The first of each class stays, unless the class mirrors another.
     void prune_images() {
         fixed_images lines(patterns_);
-        std::vector<const d_node *> staying(static_cast<std::size_t>(classes_.size()));
+        std::vector<const d_node *> staying(mirrored_by_);
         for (int index = 0; index < static_cast<int>(contacts_.size()); ++index) {
             d_node &contact = *contacts_[index];
             const auto place = classes_.find({0, index});
@@ -134,9 +135,9 @@ public:
     /// A mirror image of what will go as an image says nothing new either. That the mirror maps a point onto
     /// itself may be known from a contact that will go as well, so this comes first.
     void prune_mirrored_images(const mirror_map &mirrors) {
-        for (d_node *contact : contacts_)
-            if (contact->first_end->is_enabled() && !contact->has_flag(D_PARAMETER_NODES))
-                prune_if_mirrors_an_image(*contact, mirrors);
+        for (int index = 0; index < static_cast<int>(contacts_.size()); ++index)
+            if (contacts_[index]->first_end->is_enabled() && !contacts_[index]->has_flag(D_PARAMETER_NODES))
+                prune_if_mirrors_an_image(index, mirrors);
     }
 
 private:
@@ -155,7 +156,12 @@ private:
 
     /// Two points on one line across the axis: fixed geometry may put the one there in any case, so it is
     /// their symmetry that gives up saying so.
-    void prune_if_mirrors_an_image(d_node &contact, const mirror_map &mirrors) const {
+    void prune_if_mirrors_an_image(int index, const mirror_map &mirrors) {
+        d_node &contact = *contacts_[index];
+        const auto own_class = classes_.find({0, index});
+        const d_node &own_first = own_class ? first_of_class(index) : contact;
+        if (own_class && mirrored_by_[own_class->root])
+            return;
         g_node &first = *contact.first_end_node(), &second = *contact.second_end_node();
         for (const auto &[end, other] : {std::pair(&first, &second), std::pair(&second, &first)})
             for (const symmetry &pair : mirrors.of(*end))
@@ -163,35 +169,42 @@ private:
                     far && far.reason != &contact) {
                     const bool is_across =
                         end->is_point() && other->is_line() && other->opposite_direction_label(pair.axis);
-                    if (!is_pruned_image(is_across ? nullptr : &contact, contact.type, pair.second,
-                                         *far.node))
+                    // Two that both stay are left to the rules of symmetry, which choose by what is
+                    // dimensioned.
+                    const d_node *staying =
+                        staying_image(contact.type, pair.second, *far.node, is_across ? nullptr : &own_first,
+                                      !is_across && &own_first != &contact);
+                    if (!staying || (!is_across && own_first.is_out_of_play()))
                         continue;
                     if (is_across)
                         pair.hub.release_directions();
+                    else if (own_class)
+                        mirrored_by_[own_class->root] = staying;
                     else
                         contact.retire(PRUNED);
                     return;
                 }
     }
 
-    /// Whether such a contact between the two is the image of another that stays, `leaving` aside.
-    bool is_pruned_image(const d_node *leaving, dimension_type_code type, const g_node &one,
-                         const g_node &other) const {
+    /// The contact that stays of the class to which one between the two belongs, or would belong; null when
+    /// there is none, when it is `leaving`, and unless `may_be_itself` when it joins the two itself.
+    const d_node *staying_image(dimension_type_code type, const g_node &one, const g_node &other,
+                                const d_node *leaving, bool may_be_itself) const {
         for (const g_node *end : {&one, &other})
             for (const pattern_node *pattern : patterns_.patterns_of(*end)) {
                 const auto key = patterns_.image_key(type, one, other, *pattern);
                 const auto found = key ? first_with_.find(*key) : first_with_.end();
-                if (found == first_with_.end())
+                if (found == first_with_.end() || mirrored_by_[classes_.find({0, found->second})->root])
                     continue;
                 const d_node &staying = first_of_class(found->second);
                 const bool joins_them = staying.first_end_node()->same_set(one)
                                             ? staying.second_end_node()->same_set(other)
                                             : staying.first_end_node()->same_set(other) &&
                                                   staying.second_end_node()->same_set(one);
-                if (&staying != leaving && !joins_them && staying.first_end->is_enabled())
-                    return true;
+                if (&staying != leaving && (may_be_itself || !joins_them) && staying.first_end->is_enabled())
+                    return &staying;
             }
-        return false;
+        return nullptr;
     }
 
     const pattern_map &patterns_;
@@ -199,6 +212,8 @@ private:
     step_classes<int> classes_;
     step_map<int> first_with_;
     std::vector<int> firsts_; ///< by class
+    /// By class: what implies all of it.
+    std::vector<const d_node *> mirrored_by_;
     bool have_images_ = false;
 };
 
