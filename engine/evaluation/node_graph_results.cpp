@@ -315,6 +315,20 @@ node_graph::verdict node_graph::apply_results(report_basis basis) {
 }
 
 void node_graph::derive_public_statuses() {
+    const bool any_over_defined = derive_connection_statuses();
+    derive_geometry_statuses();
+    for_each_parameter([](p_node &parameter) { parameter.update_status(); });
+    if (any_over_defined)
+        spread_blame();
+    for (d_node *dimension : in_focus<d_node>(application_d_list)) {
+        dimension->merge_status_from_ends();
+        if (lags_behind_proxy(*dimension))
+            dimension->merge_d_status(D_NOT_SOLVED);
+    }
+}
+
+/// Answers whether any is over-defined.
+bool node_graph::derive_connection_statuses() {
     for (d_node *dimension : in_focus<d_node>(application_d_list))
         dimension->settle_pruned_state();
     // An application dimension may take its status from the internal ones that carry it, hence twice.
@@ -324,9 +338,12 @@ void node_graph::derive_public_statuses() {
           &application_e_list, &internal_e_list})
         for (connector *connection : in_focus<connector>(*list))
             any_over_defined |= connection->merge_d_status(connection->d_status()) == D_OVER_DEFINED;
+    return any_over_defined;
+}
 
-    // The engine's own nodes come second, since they hand their status on to the geometry that they stand
-    // for, and the sets last.
+/// The engine's own nodes come second, since they hand their status on to the geometry that they stand for,
+/// and the sets last.
+void node_graph::derive_geometry_statuses() {
     std::vector<g_node *> temporary;
     std::vector<set_node *> sets;
     sweep_geometry([&](g_node &geometry) {
@@ -341,27 +358,20 @@ void node_graph::derive_public_statuses() {
         geometry->record_status(geometry->g_status());
     for (set_node *set : sets)
         set->report_member_statuses();
+}
 
-    for_each_parameter([](p_node &parameter) { parameter.update_status(); });
+/// Of a surplus, from the connections that the analysis has named to all that have a part in it.
+void node_graph::spread_blame() {
+    std::vector<d_node *> directions;
+    for_each_dimension([&directions](d_node &dimension) {
+        if (dimension.has_aspect(ASPECT_DIRECTION) && !dimension.computes_value())
+            directions.push_back(&dimension);
+    });
+    spread_over_definition(directions);
 
-    if (any_over_defined) {
-        std::vector<d_node *> directions;
-        for_each_dimension([&directions](d_node &dimension) {
-            if (dimension.has_aspect(ASPECT_DIRECTION) && !dimension.computes_value())
-                directions.push_back(&dimension);
-        });
-        spread_over_definition(directions);
-
-        std::vector<connector *> stated;
-        for_each_application_connection([&stated](connector &connection) { stated.push_back(&connection); });
-        blame_what_others_act_for(stated);
-    }
-
-    for (d_node *dimension : in_focus<d_node>(application_d_list)) {
-        dimension->merge_status_from_ends();
-        if (lags_behind_proxy(*dimension))
-            dimension->merge_d_status(D_NOT_SOLVED);
-    }
+    std::vector<connector *> stated;
+    for_each_application_connection([&stated](connector &connection) { stated.push_back(&connection); });
+    blame_what_others_act_for(stated);
 }
 
 // Numbers that cannot be worked with

@@ -16,6 +16,38 @@
 namespace sketch_solver {
 namespace {
 
+/// What the cluster refers to and what it moves, members of sets included.
+std::vector<const g_node *> geometries_of(const numeric_cluster &cluster) {
+    std::vector<const g_node *> geometries;
+    geometries.reserve(cluster.referred.size() + cluster.members.size());
+    const auto add = [&geometries](g_node &geometry) {
+        geometries.push_back(&geometry);
+        if (const node_list *inside = geometry.member_list())
+            for (g_node *member : inside->members<g_node>())
+                if (!member->source_node()->is_temporary())
+                    geometries.push_back(member);
+    };
+    for (const member_record &record : std::views::reverse(cluster.referred))
+        add(*record.node);
+    for (const member_record &record : cluster.members)
+        add(*record.node);
+    return geometries;
+}
+
+/// Answers whether they are more than one place. Points that are one have no extent, however roughly they are
+/// drawn.
+bool add_positions(const std::vector<const g_node *> &geometries, bounding_box &box) {
+    const g_node *last = nullptr;
+    bool has_extent = false;
+    for (const g_node *geometry : geometries)
+        if (geometry->has_position_kind() || geometry->kind() == GRX_OFFSET_OF_ELLIPSE) {
+            add_to_bounding_box(*geometry->shape, box);
+            has_extent |= last && !geometry->same_position_label(*last);
+            last = geometry;
+        }
+    return has_extent;
+}
+
 /// Where points are to become one, the cluster is as wide as its lines lie apart there. Their own points may
 /// lie anywhere.
 void add_feet_on_lines(const std::vector<const g_node *> &geometries, bounding_box &box) {
@@ -74,32 +106,11 @@ void bring_forward(std::vector<member_record> &members, std::size_t place, doubl
 } // namespace
 
 void numeric_cluster::set_scale() {
-    std::vector<const g_node *> geometries;
-    geometries.reserve(referred.size() + members.size());
-    const auto add = [&geometries](g_node &geometry) {
-        geometries.push_back(&geometry);
-        if (const node_list *inside = geometry.member_list())
-            for (g_node *member : inside->members<g_node>())
-                if (!member->source_node()->is_temporary())
-                    geometries.push_back(member);
-    };
-    for (const member_record &record : std::views::reverse(referred))
-        add(*record.node);
-    for (const member_record &record : members)
-        add(*record.node);
+    const std::vector<const g_node *> geometries = geometries_of(*this);
+    has_real_geometry |= !std::ranges::all_of(geometries, &g_node::is_auxiliary_node);
 
     bounding_box box;
-    // Points that are one place have no extent, however roughly they are drawn.
-    const g_node *first_position = nullptr;
-    bool has_extent = false;
-    for (const g_node *geometry : geometries) {
-        has_real_geometry |= !geometry->is_auxiliary_node();
-        if (geometry->has_position_kind() || geometry->kind() == GRX_OFFSET_OF_ELLIPSE) {
-            add_to_bounding_box(*geometry->shape, box);
-            has_extent |= first_position && !geometry->same_position_label(*first_position);
-            first_position = geometry;
-        }
-    }
+    const bool has_extent = add_positions(geometries, box);
     // A curve may run on far beyond the part of it that matters.
     for (const auto [curve, help] : help_on_curves())
         if (curve->shape->underlying_geometry().kind != GRX_ELLIPSE)
