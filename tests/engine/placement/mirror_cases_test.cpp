@@ -126,10 +126,6 @@ TEST_F(mirror_cases, lines_and_their_axis) {
             expect_comes_back(*axis,
                               [&](transform &motion) { return axis_place_line(axis_spoke(), motion); });
 
-            const pair_move angle = angle_to_line(*image);
-            expect_comes_back(
-                *image, [&](transform &motion) { return place_case_angle_mirror(spoke(), angle, motion); });
-
             const pair_move distance = distance_from_point(*image);
             const pair_move from_parallel =
                 drawn(*image, line(any_place(), -image->shape->direction()), GRX_DISTANCE);
@@ -144,11 +140,17 @@ TEST_F(mirror_cases, lines_and_their_axis) {
         }
 }
 
-TEST_F(mirror_cases, an_axis_from_half_of_its_symmetry_and_one_more_connection) {
+TEST_F(mirror_cases, a_line_or_an_axis_from_half_of_its_symmetry_and_one_more_connection) {
     for (const figure kind :
          {figure::points, figure::crossing_lines, figure::nearly_parallel_lines, figure::parallel_lines})
         for (int trial = 0; trial < trials && !HasFailure(); ++trial) {
             draw(kind);
+            if (kind != figure::points) {
+                const pair_move to_line = angle_to_line(*image);
+                expect_comes_back(*image, [&](transform &motion) {
+                    return place_case_angle_mirror(spoke(), to_line, motion);
+                });
+            }
             const pair_move angle = angle_to_line(*axis);
             expect_comes_back(
                 *axis, [&](transform &motion) { return place_case_angle_axis(axis_spoke(), angle, motion); });
