@@ -7,6 +7,7 @@
 #include "engine/nodes/g_node/group_links.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/numeric/analysis/image_relations.h"
+#include "engine/numeric/cluster/active_components.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/curves/curve_contact_point_equations.h"
 #include "engine/numeric/equations/contact_point_equation.h"
@@ -175,6 +176,14 @@ bool contact_configuration_allowed(const numeric_cluster &cluster, const contact
     return circle_pair_contact_allowed(*triangle.point, *triangle.first, *triangle.second);
 }
 
+/// The equation is about the normal there. It would hold the point to the centre of a circle that is only
+/// placed afterwards, for which the cluster solves no more than the radius.
+bool centre_is_solved(const numeric_cluster &cluster, g_node &geometry) {
+    const member_record *record = geometry.cluster_record;
+    return !geometry.is_circle_kind() || !record->owns(COMPONENT_X) || !record->is_member() ||
+           component_is_active(cluster, geometry, COMPONENT_X);
+}
+
 /// `served` is the coincidence whose equation is wanted: that of `at_point`, or one of which it is an image.
 equation *contact_equation_at(numeric_cluster &cluster, const link_end &at_point, const link_end &served,
                               int first_row, visited_set<d_node> &taken) {
@@ -182,7 +191,8 @@ equation *contact_equation_at(numeric_cluster &cluster, const link_end &at_point
         return nullptr;
     std::optional<contact_triangle> triangle = find_contact_triangle(cluster, at_point);
     if (!triangle || !map_contact_triangle(cluster, *triangle) ||
-        !contact_configuration_allowed(cluster, *triangle))
+        !contact_configuration_allowed(cluster, *triangle) || !centre_is_solved(cluster, *triangle->first) ||
+        !centre_is_solved(cluster, *triangle->second))
         return nullptr;
     if (!tangency_is_certain(cluster, *triangle) && cluster.trusted_contacts != contact_trust::implied) {
         cluster.has_doubtful_contacts = true;
