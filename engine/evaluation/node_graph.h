@@ -24,6 +24,8 @@ namespace sketch_solver {
 
 class dimension_system_impl;
 class r_node;
+class solved_group_node;
+struct member_record;
 
 /// What `node_graph::reset_state` does besides dropping the solution.
 enum reset_option : unsigned {
@@ -372,8 +374,9 @@ private:
     void restart_geometry(solve_stage stage);
     void disable_links();
     void enable_links();
-    void perturb_start(const visited_set<g_node> &left_alone = {});
+    void perturb_start(std::span<const member_record *const> isolated = {});
     bool reconcile_stages();
+    bool repeat_stages_where(bool (solved_group_node::*is_in_doubt)() const);
     /// Without `may_follow` no geometry takes over the motion of its neighbours before it is placed.
     bool run_node_step(solving_pass pass, bool may_follow = true);
     bool node_step(g_node &geometry, solving_pass pass, bool may_follow);

@@ -14,8 +14,11 @@
 #include "engine/placement/geometry/geometry_moves.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdint>
+#include <iterator>
+#include <span>
 
 namespace sketch_solver {
 namespace {
@@ -46,6 +49,19 @@ cyclic_counter nudge_step_for(const node &nudged) {
     counter.set_start(static_cast<int>(nudged.sort_key() * stride % modulus) + 1);
     counter.restart();
     return counter;
+}
+
+/// Of a member that its cluster solves in part, say in its radius alone, displaces the rest.
+void nudge_what_others_solve(const member_record &member) {
+    std::array<double, max_components> increments{};
+    const vector2 step = nudge_transform(nudge_step_for(*member.node).ratio(), 1.0, false).motion.translation;
+    for (int component = 0; component < member.roles.count; ++component)
+        if (member.fixed[component] == component_fix::inactive)
+            increments[component] = component % 2 == 0 ? step.x : step.y;
+    vector2 pivot = member.vars.reference_point;
+    if (std::ranges::any_of(increments, [](double increment) { return increment != 0.0; }))
+        shift_freedom(*member.node->shape, pivot, member.vars.angular_scale,
+                      std::span(increments).first(member.roles.count));
 }
 
 /// What has no plan is not solved, and so can only be moved network by network, and only where nothing holds
@@ -95,25 +111,28 @@ bool node_graph::solve_last_stage(evaluation_mode mode, solve_stage stage) {
 }
 
 /// From a rough drawing the two stages may have ended in different solutions, which would pass for a freedom.
-/// Then the first is repeated from the solution of the last. That one follows once more and moves nothing, so
-/// that statuses and shared values are its own again.
 bool node_graph::reconcile_stages() {
-    const auto has_two_solutions = [](const g_node *geometry) {
-        const solved_group_node *group = as_solved_group(*geometry);
-        return group && group->stages_disagree();
-    };
-    bool disagree = false;
-    for (const g_node *geometry : in_focus<g_node>(resolved_list))
-        disagree = disagree || has_two_solutions(geometry);
-    if (!all_done_ || !disagree)
-        return true;
+    // At a double root a nudged start may lead to no solution. What has no freedoms by its count is not
+    // nudged the second time.
+    return repeat_stages_where(&solved_group_node::stages_disagree) &&
+           repeat_stages_where(&solved_group_node::lacks_trial_solution);
+}
 
+/// Repeats the first stage from the solution of the last. That one follows once more and moves nothing, so
+/// that statuses and shared values are its own again.
+bool node_graph::repeat_stages_where(bool (solved_group_node::*is_in_doubt)() const) {
     // Where two solutions lie close together, a nudge may be enough to reach the other one again.
-    visited_set<g_node> isolated;
-    for (const g_node *geometry : in_focus<g_node>(resolved_list))
-        if (has_two_solutions(geometry))
-            for (g_node *member : static_cast<const solved_group_node *>(geometry)->isolated_members())
-                isolated.insert(member);
+    bool is_needed = false;
+    std::vector<const member_record *> isolated;
+    for (const g_node *geometry : in_focus<g_node>(resolved_list)) {
+        const solved_group_node *group = as_solved_group(*geometry);
+        if (!group || !(group->*is_in_doubt)())
+            continue;
+        is_needed = true;
+        std::ranges::copy(group->isolated_members(), std::back_inserter(isolated));
+    }
+    if (!all_done_ || !is_needed)
+        return true;
 
     const auto restart_from_solution = [this] {
         sweep_geometry([](g_node &geometry) {
@@ -207,7 +226,12 @@ void node_graph::enable_links() {
     for_each_planned([](g_node &geometry) { geometry.enable_links(); });
 }
 
-void node_graph::perturb_start(const visited_set<g_node> &left_alone) {
+void node_graph::perturb_start(std::span<const member_record *const> isolated) {
+    visited_set<g_node> left_alone;
+    for (const member_record *member : isolated) {
+        left_alone.insert(member->node);
+        nudge_what_others_solve(*member);
+    }
     for (g_node *geometry : planned_by_age()) {
         if (left_alone.contains(geometry))
             continue;
