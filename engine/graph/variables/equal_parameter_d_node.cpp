@@ -147,7 +147,13 @@ void equal_parameter_d_node::restore_ends() {
 }
 
 d_status_code equal_parameter_d_node::merge_d_status(d_status_code status) {
-    return d_node::merge_d_status(equation_ ? more_severe_d_status(equation_->d_status(), status) : status);
+    // Without an equation it holds because what meets the curve there is one, and so it fails with that.
+    if (equation_)
+        status = more_severe_d_status(equation_->d_status(), status);
+    else if (takes_part_)
+        status = more_severe_d_status(
+            d_status_of(std::min(parameters[0]->other_geometry().status, second_geometry_->status)), status);
+    return d_node::merge_d_status(status);
 }
 
 } // namespace sketch_solver
