@@ -1,5 +1,6 @@
 #include "engine/graph/normal_d_node.h"
 
+#include "engine/curves/curve_nearest_points.h"
 #include "engine/curves/point_pair_list.h"
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/help_ties.h"
@@ -206,6 +207,13 @@ void normal_d_node::normal_step(graph_contents &graph) {
     retire(REDUNDANT);
 }
 
+const normal_d_node &normal_d_node::constructed() const {
+    const normal_d_node *found = this;
+    while (found->shared_with_)
+        found = found->shared_with_;
+    return *found;
+}
+
 void normal_d_node::forget_construction() {
     construction_.clear();
     crossing_ = nullptr;
@@ -223,12 +231,9 @@ void normal_d_node::restore_ends() {
 }
 
 d_status_code normal_d_node::merge_d_status(d_status_code status) {
-    const normal_d_node *constructed = this;
-    while (constructed->shared_with_)
-        constructed = constructed->shared_with_;
-    if (!constructed->construction_.empty()) {
+    if (const auto &parts = constructed().construction_; !parts.empty()) {
         const auto state_of = [](const d_node *part) { return part->state; };
-        const node_status worst = std::ranges::min(constructed->construction_, {}, state_of)->state;
+        const node_status worst = std::ranges::min(parts, {}, state_of)->state;
         d_node::merge_d_status(d_status_of(std::min(worst, RESOLVED)));
         // The construction is not the application's, so a structural fault shows on the two ends.
         if (worst < NOT_CONSISTENT_DIMENSIONS)
@@ -243,15 +248,22 @@ void normal_d_node::update_help_points() {
         return;
     const solve_geometry &first = *end_node_1->shape;
     const solve_geometry &second = *end_node_2->shape;
-    std::optional<point_pair> touch =
-        crossing_ ? normal_points_near(*this, crossing_->shape->position()) : std::nullopt;
-    if (!touch) {
-        touch.emplace(curve_handle(first), curve_handle(second));
-        if (!normal_points(first, second, *access, touch->on_first, touch->on_second))
-            return;
+    point_pair touch{curve_handle(first), curve_handle(second)};
+    const normal_d_node &built = constructed();
+    if (built.crossing_ && public_status == D_SOLVED) {
+        // Not every placement takes the help along, and a search from where it was left may end elsewhere.
+        const vector2 place = built.crossing_->shape->position();
+        for (curve_handle *end : {&touch.on_first, &touch.on_second})
+            if (const solve_geometry *curve = end->shape())
+                end->set_parameter(
+                    closest_point_on_curve(place, built.access->help_parameter(*curve), *curve).first.value);
+            else
+                end->set_point(place);
+    } else if (!normal_points(first, second, *access, touch.on_first, touch.on_second)) {
+        return;
     }
-    access->move_help_to(first, touch->on_first);
-    access->move_help_to(second, touch->on_second);
+    access->move_help_to(first, touch.on_first);
+    access->move_help_to(second, touch.on_second);
 }
 
 } // namespace sketch_solver

@@ -27,6 +27,8 @@ public:
 private:
     class builder;
 
+    /// Whose construction this one goes by.
+    const normal_d_node &constructed() const;
     void forget_construction();
 
     /// Empty while there is none.

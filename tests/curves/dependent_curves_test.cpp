@@ -131,5 +131,22 @@ TEST(dependent_curves, keep_what_hangs_on_them) {
     }
 }
 
+/// The first curve comes to cross the second at a right angle beside its corner, far from where the help was
+/// drawn. It is no sketch file, since the curves could be given another normal elsewhere.
+TEST(dependent_curves, have_the_crossing_named_that_their_normals_constructed) {
+    std::istringstream text(R"(
+        point P 2 4
+        bezier A 0 4 3 0 3 4 3 1 2 1 0 3 3 0 4 2 0 1 4 3
+        bezier B 3 2 0 0 4 0 3 1
+        normal A B
+        normal A B
+        dependence B P 3
+        evaluate
+        expect-solved
+    )");
+    const std::optional<sketch_failure> failure = sketch_runner(text).run_and_close();
+    EXPECT_FALSE(failure) << "line " << failure->line << ": " << failure->reason;
+}
+
 } // namespace
 } // namespace sketch_solver::test
