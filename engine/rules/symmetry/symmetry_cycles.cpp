@@ -2,6 +2,7 @@
 
 #include "engine/rules/symmetry/symmetry_rules.h"
 
+#include "engine/rules/connections/figure_searches.h"
 #include "engine/rules/connections/link_searches.h"
 #include "engine/rules/fixed_geometry/anchored_lines.h"
 #include "engine/rules/symmetry/mirror_map.h"
@@ -76,23 +77,25 @@ private:
     int steps_left_ = 200;
 };
 
-struct incidence {
-    const g_node &point;
+/// A point on a line, or a circle that touches one.
+struct line_contact {
+    const g_node &round;
     const g_node &line;
 };
 
-/// None where the connection does anything but put a point on a line.
-std::optional<incidence> incidence_of_point(const d_node &contact) {
-    const g_node &first = *contact.first_end_node(), &second = *contact.second_end_node();
-    if (contact.type == GRX_COINCIDENT && first.is_point() && second.is_line())
-        return incidence{first, second};
-    if (contact.type == GRX_COINCIDENT && first.is_line() && second.is_point())
-        return incidence{second, first};
-    return std::nullopt;
+/// None for any other connection.
+std::optional<line_contact> contact_with_line(const d_node &contact) {
+    const g_node *round = contact.first_end_node(), *line = contact.second_end_node();
+    if (round->is_line())
+        std::swap(round, line);
+    const bool is_contact = (contact.type == GRX_COINCIDENT && round->is_point()) ||
+                            (contact.type == GRX_TANGENT && round->is_circle_kind());
+    return is_contact && line->is_line() ? std::optional(line_contact{*round, *line}) : std::nullopt;
 }
 
 /// Centres that are images in parallel axes lie level, so around a ring the last symmetry says that again.
-/// Midpoints along one line close such rings, and so do the points on a line across the axes.
+/// Midpoints along one line close such rings, and so do the points on a line across the axes, and equal
+/// circles that touch it from one side.
 void prune_parallel_symmetry_cycles(const graph_contents &graph, const node_list &fixed_incidences) {
     // Each centre leads, for each direction of axes, to another that lies level with it.
     label_map<int> level_with;
@@ -110,21 +113,39 @@ void prune_parallel_symmetry_cycles(const graph_contents &graph, const node_list
         other = root_of(other, axis_direction);
         return one != other && level_with.emplace(label_key{one, axis_direction}, other).second;
     };
+    label_map<const g_node *> first_beside;
+    const auto level_beside = [&](const g_node &line, const g_node &round) {
+        if (round.is_point())
+            return -line.rigid_label;
+        const auto is_on_left = [&line](const g_node &circle) {
+            return height_over(line, place_of(circle)) > 0.0;
+        };
+        if (round.radius_label == 0)
+            return round.centre_label;
+        for (const int side : {0, 1})
+            if (const g_node &first =
+                    *first_beside.try_emplace({line.rigid_label, round.radius_label, side}, &round)
+                         .first->second;
+                is_on_left(first) == is_on_left(round))
+                return first.centre_label;
+        return round.centre_label;
+    };
     const std::vector<symmetry> pairs = enabled_symmetries(graph);
     if (pairs.empty())
         return;
     for (const node_list *list : {&graph.application_d_list, &graph.internal_d_list, &fixed_incidences})
         for (const d_node *contact : list->members<d_node>()) {
-            const std::optional<incidence> on_line = incidence_of_point(*contact);
-            if (!on_line || on_line->line.direction_label == 0)
+            const std::optional<line_contact> held = contact_with_line(*contact);
+            if (!held || held->line.direction_label == 0)
                 continue;
-            const int axis_direction = -on_line->line.direction_label;
+            const auto &[round, line] = *held;
             if (contact->is_out_of_play() || contact->first_end->is_enabled())
-                join(on_line->point.centre_label, -on_line->line.rigid_label, axis_direction);
+                join(round.centre_label, level_beside(line, round), -line.direction_label);
             // Fixed geometry puts both points on the line, whichever of the two contacts has gone since.
             const d_node *restated = contact_restated_by(*contact);
-            if (const auto anchor = restated ? incidence_of_point(*restated) : std::nullopt)
-                join(on_line->point.centre_label, anchor->point.centre_label, axis_direction);
+            if (const auto anchor = restated ? contact_with_line(*restated) : std::nullopt;
+                anchor && anchor->round.is_point())
+                join(round.centre_label, anchor->round.centre_label, -line.direction_label);
         }
     for (const bool is_internal : {false, true})
         for (const auto &[first, second, axis, hub] : pairs) {
