@@ -101,7 +101,7 @@ bool rule_sequence::reduce_drawn_geometry() {
     attempt(census_.equal_parameter_count > 0, rule_equal_parameters);
     attempt(census_.midpoint_spoke_count > 0, rule_midpoint_parallel);
 
-    attempt(census_.symmetric_count > 0 || census_.circle_count > 0, rule_symmetry_family, choices_);
+    attempt(census_.symmetric_count > 0 || census_.circle_count > 0, rule_symmetry_combinations, choices_);
 
     attempt_on_patterns(census_.patterned_count > 0, rule_pattern_hubs);
     attempt(census_.tangent_count > 3, rule_tangent_lines_parallel);
@@ -142,14 +142,14 @@ void rule_sequence::prune_moved_geometry() {
 
     prune_on_patterns(census_.patterned_count > 1 && census_.symmetric_count > 1, prune_pattern_symmetries);
 
-    prune(census_.symmetric_count > 0, prune_symmetry_family);
+    prune(census_.symmetric_count > 0, prune_mirrored_figures);
     prune_on_patterns(census_.patterned_count > 0, prune_pattern_duplicates, fixed_incidences_);
-    prune(census_.symmetric_count > 0, prune_symmetry_family_b, fixed_incidences_);
-    prune(census_.symmetric_count > 0, prune_symmetric_lines, fixed_incidences_);
-    prune(census_.symmetric_count > 0, prune_axis_spoke_duplicates);
+    prune(census_.symmetric_count > 0, prune_mirror_images, fixed_incidences_);
+    prune(census_.symmetric_count > 0, prune_symmetry_rings, fixed_incidences_);
+    prune(census_.symmetric_count > 0, prune_lattice_symmetries);
 
-    prune(census_.symmetric_count > 0, prune_symmetry);
-    prune(census_.symmetric_count > 0, prune_axis_perpendicular_spokes);
+    prune(census_.symmetric_count > 0, prune_symmetry_parts);
+    prune(census_.symmetric_count > 0, prune_lattice_angles);
 
     prune_on_patterns(census_.patterned_count > 0, prune_pattern_centres);
     prune(row_count_ > 0 && ring_count_ > 0 && census_.patterned_count > 4, prune_linear_pattern_spokes);

@@ -365,7 +365,7 @@ std::optional<int> right_angles_of(const d_node &angle) {
 
 } // namespace
 
-bool rule_symmetry_family(graph_contents &graph, identity_choices &choices) {
+bool rule_symmetry_combinations(graph_contents &graph, identity_choices &choices) {
     mirror_map mirrors(graph);
     // Lines that run across their two axes leave a doubt whether those are one. Points leave none.
     for (const bool are_lines : {false, true})

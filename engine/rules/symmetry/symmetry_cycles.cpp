@@ -280,8 +280,8 @@ void drop_perpendicular_lattice_angles(const symmetry &start, const line_lattice
 
 } // namespace
 
-void prune_symmetric_lines(graph_contents &graph, const node_list &fixed_incidences) {
-    // Around a ring of parallel lines only angle parts follow, and `prune_symmetry` drops all of those.
+void prune_symmetry_rings(graph_contents &graph, const node_list &fixed_incidences) {
+    // Around a ring of parallel lines only angle parts follow, and `prune_symmetry_parts` drops all of those.
     const mirror_map mirrors(graph);
     mirrors.for_each([&](const symmetry &closing) {
         return closing.hub.owner_d_node()->is_internal() && closing.first.is_basic_kind() &&
@@ -291,11 +291,11 @@ void prune_symmetric_lines(graph_contents &graph, const node_list &fixed_inciden
     prune_parallel_symmetry_cycles(graph, fixed_incidences);
 }
 
-void prune_axis_spoke_duplicates(graph_contents &graph) {
+void prune_lattice_symmetries(graph_contents &graph) {
     for_each_lattice(graph, HUB_POSITIONS_AND_DIRECTIONS, prune_lattice_duplicates);
 }
 
-void prune_axis_perpendicular_spokes(graph_contents &graph) {
+void prune_lattice_angles(graph_contents &graph) {
     for_each_lattice(graph, HUB_DIRECTIONS, drop_perpendicular_lattice_angles);
 }
 

@@ -134,7 +134,7 @@ private:
 
 } // namespace
 
-void prune_symmetry_family_b(graph_contents &graph, node_list &fixed_incidences) {
+void prune_mirror_images(graph_contents &graph, node_list &fixed_incidences) {
     mirror_map mirrors(graph);
     prune_mirrored_spline_contacts(mirrors);
     {

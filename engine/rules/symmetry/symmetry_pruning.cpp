@@ -64,7 +64,7 @@ void prune_symmetries_same_position(graph_contents &graph) {
     }
 }
 
-void prune_symmetry(graph_contents &graph) {
+void prune_symmetry_parts(graph_contents &graph) {
     prune_angle_parts(graph);
     const mirror_map mirrors(graph);
     prune_double_symmetries_pass(mirrors);

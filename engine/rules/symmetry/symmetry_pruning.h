@@ -1,6 +1,6 @@
 #pragma once
 
-// The steps of `prune_symmetry` that other passes take too, or that have a source of their own.
+// The steps of `prune_symmetry_parts` that other passes take too, or that have a source of their own.
 
 namespace sketch_solver {
 

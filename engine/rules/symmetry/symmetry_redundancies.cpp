@@ -6,7 +6,7 @@
 
 namespace sketch_solver {
 
-void prune_symmetry_family(graph_contents &graph) {
+void prune_mirrored_figures(graph_contents &graph) {
     mirror_map mirrors(graph);
     prune_axis_spoke_configurations(mirrors);
     prune_symmetric_connections(mirrors);

@@ -18,7 +18,7 @@ bool rule_symmetry_axis_degenerate(graph_contents &graph);
 bool rule_symmetric_spoke_identity(graph_contents &graph);
 /// What follows where a symmetry meets other symmetries, incidences and parallels. Also finds the symmetry of
 /// a chord across a fixed diameter, so it needs none to begin with.
-bool rule_symmetry_family(graph_contents &graph, identity_choices &choices);
+bool rule_symmetry_combinations(graph_contents &graph, identity_choices &choices);
 /// Points, lines and circles that mirrored connections determine are images too, or at least of one radius.
 bool rule_symmetric_circles(graph_contents &graph);
 /// Restates the angles whose values make axes and mirrored lines parallel or perpendicular, since what stands
@@ -27,17 +27,17 @@ bool rule_symmetric_circles(graph_contents &graph);
 bool rule_right_angles_of_mirrors(graph_contents &graph);
 
 /// Retires the incidence that a classic figure implies: midlines, parallelograms, mirrored contacts.
-void prune_symmetry_family(graph_contents &graph);
+void prune_mirrored_figures(graph_contents &graph);
 /// Retires the connections and the symmetries that are images of others.
-void prune_symmetry_family_b(graph_contents &graph, node_list &fixed_incidences);
+void prune_mirror_images(graph_contents &graph, node_list &fixed_incidences);
 /// Opens the rings of symmetries that imply one of their members, or a part of one. Points on one line across
 /// the axes close such a ring too.
-void prune_symmetric_lines(graph_contents &graph, const node_list &fixed_incidences);
+void prune_symmetry_rings(graph_contents &graph, const node_list &fixed_incidences);
 /// Lines that are mirrored in each other are evenly spaced, which implies further symmetries among them.
-void prune_axis_spoke_duplicates(graph_contents &graph);
+void prune_lattice_symmetries(graph_contents &graph);
 /// Takes from each symmetry the angle part or the position part that other symmetries and the labels imply.
-void prune_symmetry(graph_contents &graph);
+void prune_symmetry_parts(graph_contents &graph);
 /// The angle parts that right angles among evenly spaced lines imply.
-void prune_axis_perpendicular_spokes(graph_contents &graph);
+void prune_lattice_angles(graph_contents &graph);
 
 } // namespace sketch_solver
