@@ -104,10 +104,7 @@ bool cluster_locally(g_node &geometry, node_list &resolved, node_list &candidate
 
 /// How firmly the solution would hold the node: 0 for not at all, above 1 when that is no question.
 double local_measure_of(g_node &geometry);
-/// Whether the links put two points on one line that are drawn near to one another, and across the line
-/// rather than along it. It would have to turn far to pass through both.
-bool are_drawn_on_one_another(const link_end &first, const link_end &second);
-/// Whether its two links do so.
+/// Whether a line would have to turn far to pass through its two points, see `are_drawn_on_one_another`.
 bool is_drawn_across_its_points(g_node &line);
 /// The nodes that it moves.
 ptr_stack<g_node> involved_nodes(g_node &geometry);

@@ -1,23 +1,19 @@
 // Of the nodes that wait, the one whose links hold it most firmly is taken out of the graph first.
 
 #include "engine/graph/variables/v_node.h"
-#include "engine/nodes/g_node/group_links.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/nodes/g_node/neighbour_searches.h"
-#include "engine/nodes/patterns/pattern_node.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/search_budget.h"
+#include "engine/nodes/planning/two_link_measure.h"
 #include "engine/nodes/sets/set_node.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/nodes/shapes/solve_geometry_copy.h"
 #include "engine/numeric/cluster/local_cluster.h"
 #include "engine/placement/cases/bisector_axis_cases.h"
 #include "engine/placement/cases/pair_measures.h"
-#include "engine/placement/cases/pair_move.h"
 #include "engine/placement/drivers/connection_queries.h"
-#include "engine/placement/drivers/pattern_spokes.h"
 #include "engine/placement/geometry/closest_points.h"
-#include "engine/placement/geometry/geometry_extent.h"
 #include "engine/placement/geometry/geometry_moves.h"
 
 #include <algorithm>
@@ -25,82 +21,6 @@
 
 namespace sketch_solver {
 namespace {
-
-// Sines and ratios of singular values lie between `not_held` and `held_at_right_angles`.
-constexpr double put_off_to_the_last = -1.0;
-constexpr double not_held = 0.0;
-/// In a small sketch an iteration goes before the construction; in a large one that would cost too much.
-constexpr double held_doubtfully = 0.5;
-constexpr double held_at_right_angles = 1.0;
-constexpr double always_placeable = 2.0;
-
-pair_move move_between(const solve_geometry &own, const solve_geometry &far, const link_end &end) {
-    return {.first = &own,
-            .second = &far,
-            .value_object = end.connection()->value_access(),
-            .a_is_first = end.connection()->first_end == &end,
-            .code = end.dimension()->chirality()};
-}
-
-pair_move move_of(const link_end &end) {
-    return move_between(*end.owner_node()->offset_base()->shape, *end.far_node()->offset_base()->shape, end);
-}
-
-/// The extent of the positions that a line is tied to, whether it is placed from them or they from it. Where
-/// they do not tell, it is seen across some of the drawing.
-double extent_of_neighbours(const g_node &line) {
-    constexpr double share_of_drawing = 0.1;
-    bounding_box box;
-    if (!is_crowded(line))
-        for (const link_end *end : line.links.all()) {
-            const bool mirrors = has_type(*end, GRX_SYMMETRY_AXIS_SPOKE);
-            const g_node &far = mirrors ? *end->dimension()->hub_first_geometry() : *end->far_node();
-            if (mirrors || far.has_position_kind())
-                box.extend(far.shape->position());
-        }
-    return box.count_above_one() ? box.largest_side()
-                                 : share_of_drawing * current_mode_record().box.largest_side();
-}
-
-/// A free circle that is held at two opposite places keeps its radius by moving far sideways, unless it lies
-/// between two lines or points, which tell the radius. Held twice at one place it may take any size.
-bool is_held_along_a_diameter(const pair_move &first, const pair_move &second) {
-    constexpr double least_sine = 0.1;
-    if (curve_pair_measure(first, second) > least_sine)
-        return false;
-    if (first.second->kind != second.second->kind || first.second->kind == GRX_CIRCLE)
-        return true;
-    const vector2 centre = first.first->position();
-    const auto way_to = [centre](const pair_move &link) {
-        return closest_point(centre, *link.second).value_or(centre) - centre;
-    };
-    return dot(way_to(first), way_to(second)) > 0.0;
-}
-
-/// What has a reach of a few times the gap between its two supports still moves little when one of them does.
-double measure_of_leverage(double reach, vector2 gap) {
-    constexpr double harmless_leverage = 4.0;
-    const double steady_reach = harmless_leverage * gap.length();
-    return reach > steady_reach ? steady_reach / reach : always_placeable;
-}
-
-/// The angle at which two links hold a geometry does not tell all. A line or a free circle through two
-/// supports that lie close together swings far for a slight move of one, and takes along what is placed on
-/// it.
-double measure_with_leverage(const pair_move &first, const pair_move &second, const g_node &geometry,
-                             bool chooses_radius) {
-    if (chooses_radius && is_held_along_a_diameter(first, second))
-        return not_held;
-    const double measure = chooses_radius ? pair_measure(first, second) : curve_pair_measure(first, second);
-    if (!(geometry.is_line() || chooses_radius) || first.second->folded_kind() != GRX_POINT ||
-        second.second->folded_kind() != GRX_POINT)
-        return measure;
-    const double reach = geometry.is_line()
-                             ? std::max(extent_of_neighbours(geometry),
-                                        (geometry.shape->line_point() - first.position()).length())
-                             : geometry.shape->circle_radius();
-    return std::min(measure, measure * measure_of_leverage(reach, first.position() - second.position()));
-}
 
 bool share_one_value(const d_node &first, const d_node &second) {
     return first.is_shared_distance() && second.is_shared_distance() &&
@@ -189,103 +109,6 @@ bool is_fillet_corner(g_node &circle) {
         return point.is_point() && !is_crowded(point) &&
                std::ranges::count_if(tangents, passes_through_point) >= 2;
     });
-}
-
-/// Whether `other` holds the middle on the line through the two end points, which crosses their bisector.
-bool is_true_middle(const link_end &spoke, const link_end &other) {
-    const d_node &connection = *spoke.dimension();
-    const g_node &line = *other.far_node();
-    return connection.type == GRX_MIDPOINT_SPOKE && line.is_line() &&
-           connection.hub_first_geometry()->is_point() &&
-           find_coincident_link(*connection.hub_first_geometry(), line) &&
-           find_coincident_link(*connection.hub_second_geometry(), line);
-}
-
-/// Two lines of a ring hold its centre on one of their bisectors.
-bool holds_ring_on_bisector(const link_end &end) {
-    return has_type(end, GRX_PATTERN_SPOKE) && end.owner_node()->kind() == GRX_CIRCULAR_PATTERN &&
-           end.dimension()->hub_first_geometry()->is_line() && end.dimension()->needs_position_test();
-}
-
-bool holds_halfway(const link_end &end) {
-    return has_type(end, GRX_MIDPOINT_SPOKE) || has_type(end, GRX_MIDPOINT_END_SPOKE) ||
-           holds_ring_on_bisector(end);
-}
-
-/// The link as a distance from one geometry: an end from the middle, the middle from a `bisector` made here.
-pair_move move_to_halfway(const link_end &end, std::optional<solve_line> &bisector) {
-    const d_node &connection = *end.dimension();
-    pair_move move = move_of(end);
-    if (connection.type == GRX_MIDPOINT_END_SPOKE)
-        move.second = connection.hub_third_geometry()->shape.get();
-    else if (connection.type == GRX_MIDPOINT_SPOKE)
-        move.second = &bisector.emplace(bisector_near(end.owner_node()->shape->position(),
-                                                      *connection.hub_first_geometry()->shape,
-                                                      *connection.hub_second_geometry()->shape));
-    else if (holds_ring_on_bisector(end))
-        return incidence(*end.owner_node()->as_pattern()->defining_node->shape,
-                         bisector.emplace(centre_locus_line(instances_of(connection))));
-    return move;
-}
-
-double measure_halfway(const g_node &geometry, const link_end &first, const link_end &second) {
-    if (is_true_middle(first, second) || is_true_middle(second, first))
-        return always_placeable;
-    std::optional<solve_line> first_bisector;
-    std::optional<solve_line> second_bisector;
-    return measure_with_leverage(move_to_halfway(first, first_bisector),
-                                 move_to_halfway(second, second_bisector), geometry, false);
-}
-
-/// A symmetry that has given up its positions holds a point on the normal from its partner to the axis.
-bool holds_on_normal(const link_end &end) {
-    return has_type(end, GRX_SYMMETRIC_SPOKE) && !end.dimension()->needs_position_test() &&
-           end.owner_node()->shape->folded_kind() == GRX_POINT;
-}
-
-/// Across this direction the link lets its geometry slide.
-vector2 held_direction(const link_end &end) {
-    return holds_on_normal(end) ? end.dimension()->hub_third_geometry()->shape->line_direction()
-                                : pair_normal(move_of(end));
-}
-
-/// Whether the links put a point on two curves that are tangent to each other. They never cross, and yet they
-/// are sure to meet.
-bool is_point_of_tangency(const link_end &first, const link_end &second) {
-    if (!first.owner_node()->is_point() || !has_type(first, GRX_COINCIDENT) ||
-        !has_type(second, GRX_COINCIDENT))
-        return false;
-    // A tangency that a rule has pruned holds all the same.
-    return find_link_between_groups(
-               *first.far_node(), *second.far_node(), link_scope::all, [](const d_node &link) {
-                   return link.type == GRX_TANGENT && (!link.is_retired() || link.state == PRUNED);
-               }) != nullptr;
-}
-
-double two_link_measure(g_node &geometry, const link_end &first, const link_end &second) {
-    const d_node &one = *first.dimension();
-    const d_node &other = *second.dimension();
-    if (one.always_satisfied() || other.always_satisfied())
-        return always_placeable;
-    if (are_drawn_on_one_another(first, second))
-        return held_doubtfully;
-    if (holds_halfway(first) || holds_halfway(second))
-        return measure_halfway(geometry, first, second);
-    const bool first_on_normal = holds_on_normal(first), second_on_normal = holds_on_normal(second);
-    if ((one.hub_of() && !first_on_normal) || (other.hub_of() && !second_on_normal) ||
-        is_point_of_tangency(first, second))
-        return always_placeable;
-    if (first_on_normal || second_on_normal)
-        return geometry.is_free_circle() ? always_placeable
-                                         : std::abs(cross(held_direction(first), held_direction(second)));
-
-    const bool chooses_radius = geometry.local_code == LOCAL_GROUP
-                                    ? geometry.free_circle_group_test(geometry.placement_variant)
-                                    : geometry.is_free_circle();
-    if (chooses_radius && (one.freedoms_taken + other.freedoms_taken == geometry.freedoms ||
-                           first.treats_node_as_point() != second.treats_node_as_point()))
-        return held_at_right_angles;
-    return measure_with_leverage(move_of(first), move_of(second), geometry, chooses_radius);
 }
 
 double four_distance_measure(const g_node &point, const link_stack &links) {
@@ -416,16 +239,6 @@ double local_measure_of(g_node &geometry) {
     default:
         return std::min(link_measure(geometry), measure_between_places(geometry));
     }
-}
-
-bool are_drawn_on_one_another(const link_end &first, const link_end &second) {
-    constexpr double largest_turn = 1.0 / 8.0;
-    if (!first.owner_node()->is_line() || !has_type(first, GRX_COINCIDENT) ||
-        !has_type(second, GRX_COINCIDENT) || !first.far_node()->is_point() || !second.far_node()->is_point())
-        return false;
-    const vector2 gap = first.far_node()->shape->position() - second.far_node()->shape->position();
-    return gap.length() < least_reach_of_lines() &&
-           std::abs(cross(gap, first.owner_node()->shape->line_direction())) > largest_turn * gap.length();
 }
 
 bool is_drawn_across_its_points(g_node &line) {

@@ -4,7 +4,7 @@
 
 #include "engine/base/abort_check.h"
 #include "engine/graph/duplicate_connections.h"
-#include "engine/nodes/planning/local_solving.h"
+#include "engine/nodes/planning/two_link_measure.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_tests.h"
 #include "engine/rules/connections/connection_contacts.h"
