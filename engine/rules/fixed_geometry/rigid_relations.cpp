@@ -34,32 +34,45 @@ private:
     std::optional<vector2> centre_;
 };
 
+/// Where a fixed line touches the circle, as a fixed point on both tells.
+struct known_contact {
+    vector2 place;
+    vector2 normal;
+    const link_end *on_circle;
+    const link_end *touch;
+};
+
+std::vector<known_contact> known_contacts_of(g_node &circle, const line_anchors &anchors) {
+    std::vector<known_contact> contacts;
+    for (const auto [tangent, touch] : tangent_lines(circle))
+        if (const g_node *line = anchors.fixed_twin(tangent))
+            for (const auto [point, on_circle] : few_points_on(circle))
+                if (const g_node *fixed = anchors.fixed_twin(point);
+                    fixed && are_incident(*fixed->shape, *line->shape))
+                    contacts.push_back({fixed->shape->position(), line->shape->direction().perpendicular(),
+                                        &on_circle, &touch});
+    return contacts;
+}
+
 void prune_circle_tangent_points(const graph_contents &graph, const line_anchors &anchors) {
     std::unordered_map<int, centre_locus> loci;
     for (g_node *circle : distinct_geometries(graph, &g_node::is_circle_kind)) {
         if (anchors.fixed_twin(*circle))
             continue;
-        std::optional<vector2> first_contact;
-        for (const auto [tangent, touch] : tangent_lines(*circle)) {
-            const g_node *line = anchors.fixed_twin(tangent);
-            if (!line)
+        std::optional<vector2> first_place;
+        for (const auto &[place, normal, on_circle, touch] : known_contacts_of(*circle, anchors)) {
+            if (on_circle->is_disabled() || touch->is_disabled())
                 continue;
-            for (const auto [point, on_circle] : few_points_on(*circle)) {
-                const g_node *fixed = anchors.fixed_twin(point);
-                if (!fixed || touch.is_disabled() || !are_incident(*fixed->shape, *line->shape))
-                    continue;
-                const vector2 contact = fixed->shape->position();
-                centre_locus &locus = loci[circle->centre_label];
-                const std::optional<vector2> centre = locus.centre();
-                if (!locus.narrow({contact, line->shape->direction().perpendicular()})) {
-                    on_circle.dimension()->retire(PRUNED);
-                    if (centre && first_contact &&
-                        std::abs((contact - *centre).length() - (*first_contact - *centre).length()) <
-                            linear_resolution())
-                        touch.dimension()->retire(PRUNED);
-                }
-                first_contact = first_contact.value_or(contact);
+            centre_locus &locus = loci[circle->centre_label];
+            const std::optional<vector2> centre = locus.centre();
+            if (!locus.narrow({place, normal})) {
+                on_circle->dimension()->retire(PRUNED);
+                if (centre && first_place &&
+                    std::abs((place - *centre).length() - (*first_place - *centre).length()) <
+                        linear_resolution())
+                    touch->dimension()->retire(PRUNED);
             }
+            first_place = first_place.value_or(place);
         }
     }
 }

@@ -100,6 +100,60 @@ bool lies_on_curve_that_misses(g_node &point, g_node &other, evidence_list *proo
     return false;
 }
 
+/// Two points, and the pairs that mirrors make of them: where one of these is held apart, all are.
+class mirrored_pairs {
+public:
+    struct pair {
+        g_node *one, *other;
+        int origin;                              ///< the pair of which it is the image
+        const link_end *one_spoke, *other_spoke; ///< to that; null for a point on the axis
+    };
+
+    mirrored_pairs(g_node &first, g_node &second) : pairs_{{&first, &second, -1, nullptr, nullptr}} {}
+
+    int count() const { return pairs_.size(); }
+    const pair &operator[](int index) const { return pairs_[index]; }
+
+    void add_images_of(int index) {
+        g_node &one = *pairs_[index].one, &other = *pairs_[index].other;
+        if (is_crowded(one) || is_crowded(other))
+            return;
+        const neighbours of_other(other, GRX_SYMMETRIC_SPOKE);
+        for (const auto [hub, spoke] : neighbours(one, GRX_SYMMETRIC_SPOKE)) {
+            g_node &axis = *spoke.dimension()->third_geometry();
+            if (incidence_of(other, axis))
+                add({spoke.other_node(), &other, index, &spoke, nullptr});
+            for (const auto [other_hub, other_spoke] : of_other)
+                if (other_spoke.dimension()->third_geometry()->same_set(axis))
+                    add({spoke.other_node(), other_spoke.other_node(), index, &spoke, &other_spoke});
+        }
+        for (const auto [hub, spoke] : of_other)
+            if (incidence_of(one, *spoke.dimension()->third_geometry()))
+                add({&one, spoke.other_node(), index, nullptr, &spoke});
+    }
+
+    void note_way_to(int index, evidence_list *proof) const {
+        for (int step = index; step > 0; step = pairs_[step].origin)
+            for (const link_end *spoke : {pairs_[step].one_spoke, pairs_[step].other_spoke})
+                if (spoke)
+                    note(proof, *spoke);
+    }
+
+private:
+    static constexpr int most_pairs = 16;
+
+    void add(const pair &image) {
+        const auto is_known = [&image](const pair &known) {
+            return known.one->same_set(*image.one) && known.other->same_set(*image.other);
+        };
+        if (pairs_.size() < most_pairs && !image.one->same_set(*image.other) &&
+            std::ranges::none_of(pairs_, is_known))
+            pairs_.push_back(image);
+    }
+
+    small_array<pair, most_pairs> pairs_;
+};
+
 } // namespace
 
 line_measures &diamond_evidence::measures() { return measures_ ? *measures_ : measures_.emplace(graph_); }
@@ -132,45 +186,14 @@ bool diamond_evidence::directly_held_apart(g_node &first, g_node &second, eviden
 }
 
 bool diamond_evidence::points_held_apart(g_node &first, g_node &second, evidence_list *proof) {
-    struct pair_of_images {
-        g_node *one, *other;
-        int origin;
-        const link_end *one_spoke, *other_spoke;
-    };
-    constexpr int most_pairs = 16;
-    small_array<pair_of_images, most_pairs> pairs{{&first, &second, -1, nullptr, nullptr}};
-    const auto offer = [&pairs](pair_of_images next) {
-        const auto is_next = [&next](const pair_of_images &known) {
-            return known.one->same_set(*next.one) && known.other->same_set(*next.other);
-        };
-        if (pairs.size() < most_pairs && !next.one->same_set(*next.other) &&
-            std::ranges::none_of(pairs, is_next))
-            pairs.push_back(next);
-    };
-
-    for (int index = 0; index < pairs.size(); ++index) {
-        g_node &one = *pairs[index].one, &other = *pairs[index].other;
-        if (directly_held_apart(one, other, proof)) {
-            for (int step = index; step > 0; step = pairs[step].origin)
-                for (const link_end *spoke : {pairs[step].one_spoke, pairs[step].other_spoke})
-                    if (spoke)
-                        note(proof, *spoke);
+    mirrored_pairs pairs(first, second);
+    for (int index = 0; index < pairs.count(); ++index) {
+        const mirrored_pairs::pair points = pairs[index];
+        if (directly_held_apart(*points.one, *points.other, proof)) {
+            pairs.note_way_to(index, proof);
             return true;
         }
-        if (is_crowded(one) || is_crowded(other))
-            continue;
-        const neighbours of_other(other, GRX_SYMMETRIC_SPOKE);
-        for (const auto [hub, spoke] : neighbours(one, GRX_SYMMETRIC_SPOKE)) {
-            g_node &axis = *spoke.dimension()->third_geometry();
-            if (incidence_of(other, axis))
-                offer({spoke.other_node(), &other, index, &spoke, nullptr});
-            for (const auto [other_hub, other_spoke] : of_other)
-                if (other_spoke.dimension()->third_geometry()->same_set(axis))
-                    offer({spoke.other_node(), other_spoke.other_node(), index, &spoke, &other_spoke});
-        }
-        for (const auto [hub, spoke] : of_other)
-            if (incidence_of(one, *spoke.dimension()->third_geometry()))
-                offer({&one, spoke.other_node(), index, nullptr, &spoke});
+        pairs.add_images_of(index);
     }
     return false;
 }
