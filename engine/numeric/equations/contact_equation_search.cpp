@@ -1,6 +1,7 @@
 #include "engine/numeric/equations/contact_equation_search.h"
 
 #include "engine/base/solving_context.h"
+#include "engine/graph/p_node.h"
 #include "engine/graph/pattern_spoke_searches.h"
 #include "engine/graph/symmetry_queries.h"
 #include "engine/nodes/g_node/g_node.h"
@@ -137,14 +138,18 @@ bool curve_contact_allowed(const numeric_cluster &cluster, const contact_triangl
     const auto has_own_foot = [&](const d_node &coincidence, const g_node *geometry) {
         return !geometry->is_ellipse_like() || ends_at(coincidence, geometry);
     };
-    const auto is_tied = [&cluster](const d_node *connection) {
-        return (connection->flags & (D_PARAMETER_NODES | D_PARAMETER_LINKS | D_HELP_UNKNOWN)) != 0 &&
-               cluster.has_constraint(connection);
+    // Two that are to be equal may well meet, unless an equation has made unknowns of them.
+    const auto is_tied = [&cluster](const d_node &connection, const g_node *geometry) {
+        const p_node *parameter = find_p_node(*geometry, connection);
+        return cluster.has_constraint(&connection) &&
+               (connection.has_flag(D_HELP_UNKNOWN) ||
+                (parameter && parameter->fixed_link && cluster.has_constraint(parameter->fixed_link)));
     };
     return ends_at(tangency, triangle.first) && ends_at(tangency, triangle.second) &&
            has_own_foot(*triangle.on_first, triangle.first) &&
-           has_own_foot(*triangle.on_second, triangle.second) && !is_tied(triangle.on_first) &&
-           !is_tied(triangle.on_second) && !is_tied(&tangency);
+           has_own_foot(*triangle.on_second, triangle.second) &&
+           !is_tied(*triangle.on_first, triangle.first) && !is_tied(*triangle.on_second, triangle.second) &&
+           !is_tied(tangency, triangle.first) && !is_tied(tangency, triangle.second);
 }
 
 /// Between two curves the point needs neither coincidence, if both are still to get their equations.
