@@ -359,9 +359,11 @@ void cluster_stepper::commit(accuracy reached) {
     for (equation_list *list : {&cluster.equations, &cluster.inactive, &cluster.inequalities})
         for (equation *member : list->members<equation>())
             member->commit();
-    if (reached == accuracy::resolution)
-        for (const member_record &record : cluster.members)
-            record.node->lower_mode_word(LEVEL_APPROXIMATE);
+    placement_level level = reached == accuracy::resolution ? LEVEL_APPROXIMATE : LEVEL_EXACT;
+    for (const member_record &record : cluster.referred)
+        level = std::min(level, record.node->mode_word());
+    for (const member_record &record : cluster.members)
+        record.node->lower_mode_word(level);
 }
 
 void cluster_stepper::abandon() {

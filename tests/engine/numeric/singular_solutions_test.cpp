@@ -573,5 +573,79 @@ TEST(a_singular_solution, keeps_a_point_on_two_circles_that_become_one) {
               "");
 }
 
+// One cluster places `p0` and `p9` at a double root, and so only near to their places. The next one takes
+// that over: it is no freedom of `l24`, which keeps halfway between them.
+TEST(a_singular_solution, leaves_determined_what_another_cluster_places_from_it) {
+    EXPECT_EQ(failure_of(R"(
+        line l26 7.509090909090908 2.618181818181818 0.6 0.8
+        line l21 5.545454545454545 0 0.6 0.8
+        point p22 5.545454545454545 0
+        line l14 5.327272727272727 2.618181818181818 0.6 0.8
+        point p27 7.509090909090908 2.618181818181818 fixed
+        line l24 7.509090909090908 2.618181818181818 1 0
+        point p2 0 0
+        point p20 5.545454545454545 0
+        point p13 5.327272727272727 2.618181818181818
+        point p19 5.545454545454545 0
+        point p10 3.3636363636363638 0
+        line l16 7.290909090909091 5.236363636363636 1 0
+        line l12 3.3636363636363638 0 0.6 0.8 fixed
+        line l8 3.927272727272727 5.236363636363636 1 0
+        point p9 3.927272727272727 5.236363636363636
+        line l1 0 0 1 0 fixed
+        point p4 1.9636363636363634 2.618181818181818
+        line l5 1.9636363636363634 2.618181818181818 1 0
+        point p11 3.3636363636363638 0
+        point p15 7.290909090909091 5.236363636363636
+        line l6 1.9636363636363634 2.618181818181818 0.6 0.8
+        point p23 7.509090909090908 2.618181818181818 fixed
+        point p18 7.290909090909091 5.236363636363636
+        point p28 9.472727272727273 5.236363636363636
+        point p7 3.927272727272727 5.236363636363636
+        point p0 0 0
+        point p25 7.509090909090908 2.618181818181818
+        coincident p11 l12
+        coincident l16 p28
+        coincident l1 p2
+        coincident p19 p20
+        equal_distance p4 l26 p7 l26
+        equal_distance p20 p28 p10 p15
+        coincident p4 l5
+        coincident p28 l26
+        equal_distance p7 p15 p4 p13
+        angle l8 l26 53.13010235415598
+        equal_distance p19 l16 l1 p9
+        coincident p25 p23
+        coincident p22 l21
+        coincident p25 l21
+        coincident p11 p10
+        coincident p27 l26
+        equal_distance p0 l24 p9 l24
+        coincident p13 l5
+        coincident l8 p9
+        coincident l16 l8
+        coincident p25 l24
+        coincident p20 p22
+        coincident p4 l6
+        equal_distance l14 p9 p2 l12
+        coincident l14 p13
+        equal_distance p27 l1 l5 p18
+        coincident p0 p2
+        coincident p7 p9
+        coincident l1 p11
+        coincident l1 p20
+        coincident p15 l16
+        equal_distance p7 p28 p0 p22
+        midpoint p0 p9 p4
+        parallel l12 l21
+        coincident p18 p15
+        equal_distance l14 l26 p15 l21
+        evaluate
+        expect-solved
+        expect-status l24 10
+    )"),
+              "");
+}
+
 } // namespace
 } // namespace sketch_solver::test
