@@ -41,12 +41,14 @@ std::vector<node *> sorted_by_age(const std::vector<node *> &nodes) {
 
 /// Two geometries that are nudged alike keep their distance and look tied to each other. So the step is taken
 /// from the serial number, which differs across all partitions, and a stride of the golden ratio keeps
-/// neighbours apart.
+/// neighbours apart. It goes by the square, or else an axis numbered halfway between two lines would turn by
+/// their mean and still mirror them.
 cyclic_counter nudge_step_for(const node &nudged) {
     constexpr int modulus = 100003;
     constexpr std::int64_t stride = 61805;
+    const std::int64_t key = nudged.sort_key() % modulus;
     cyclic_counter counter(modulus);
-    counter.set_start(static_cast<int>(nudged.sort_key() * stride % modulus) + 1);
+    counter.set_start(static_cast<int>(key * key % modulus * stride % modulus) + 1);
     counter.restart();
     return counter;
 }
