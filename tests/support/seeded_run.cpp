@@ -1,6 +1,5 @@
 #include "tests/support/seeded_run.h"
 
-#include <algorithm>
 #include <array>
 #include <atomic>
 #include <chrono>
@@ -131,18 +130,14 @@ void print_failure(unsigned seed, const std::string &reason, const sketch_lines 
 }
 
 void shrink(sketch_lines &lines, const std::function<bool(const sketch_lines &)> &still_fails) {
-    // Few lines have a part in a failure, and a try may take a second. So long stretches go first.
-    for (auto stretch = std::ssize(lines) / 2; stretch > 0;) {
-        const std::size_t size_before = lines.size();
-        for (auto end = std::ssize(lines); end > 0; end -= stretch) {
+    for (std::size_t size_before = 0; lines.size() != size_before;) {
+        size_before = lines.size();
+        for (auto left_out = std::ssize(lines) - 1; left_out >= 0; --left_out) {
             sketch_lines shorter = lines;
-            shorter.erase(shorter.begin() + std::max(end - stretch, std::ptrdiff_t{0}),
-                          shorter.begin() + end);
+            shorter.erase(shorter.begin() + left_out);
             if (still_fails(shorter))
                 lines = std::move(shorter);
         }
-        if (stretch > 1 || lines.size() == size_before)
-            stretch /= 2;
     }
 }
 
