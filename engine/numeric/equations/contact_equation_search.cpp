@@ -164,10 +164,11 @@ int curve_contact_rows(const contact_triangle &triangle) {
     return takes_both ? 2 : 1;
 }
 
-/// A tangency that others imply may be implied by the very coincidence that would have to go. Only a solution
-/// can tell.
+/// A tangency that others imply may be implied by the very coincidence that would have to go. Unless no
+/// coincidence was among the reasons, only a solution can tell.
 bool tangency_is_certain(const numeric_cluster &cluster, const contact_triangle &triangle) {
     return cluster.has_constraint(triangle.tangency) ||
+           triangle.tangency->has_flag(D_IMPLIED_WITHOUT_INCIDENCES) ||
            !(cluster.has_member(triangle.first) || cluster.has_member(triangle.second));
 }
 
