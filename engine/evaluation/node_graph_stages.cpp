@@ -114,8 +114,8 @@ bool node_graph::solve_last_stage(evaluation_mode mode, solve_stage stage) {
 
 /// From a rough drawing the two stages may have ended in different solutions, which would pass for a freedom.
 bool node_graph::reconcile_stages() {
-    // At a double root a nudged start may lead to no solution. What has no freedoms by its count is not
-    // nudged the second time.
+    // At a double root a nudged start may lead to no solution, also in a cluster that was not in doubt before
+    // the trial was repeated. The second time it is not nudged.
     return repeat_stages_where(&solved_group_node::stages_disagree) &&
            repeat_stages_where(&solved_group_node::lacks_trial_solution);
 }

@@ -319,16 +319,12 @@ bool solved_group_node::stages_disagree() const {
 }
 
 std::vector<const member_record *> solved_group_node::isolated_members() const {
-    const bool count_tells = has_trial_failed_ && cluster->rows == cluster->unknowns;
-    const auto shows_freedoms = [count_tells](const member_record &record) {
-        return record.freedom == member_freedom::none || record.freedom == member_freedom::some ||
-               (record.freedom == member_freedom::unclear && count_tells);
-    };
     std::vector<const member_record *> isolated;
-    if (std::ranges::any_of(cluster->members, shows_freedoms))
+    if (std::ranges::any_of(cluster->members, [](const member_record &record) {
+            return record.freedom != member_freedom::not_theirs;
+        }))
         for (const member_record &record : cluster->members)
-            if (shows_freedoms(record) || record.freedom == member_freedom::not_theirs)
-                isolated.push_back(&record);
+            isolated.push_back(&record);
     return isolated;
 }
 

@@ -90,9 +90,8 @@ public:
     /// Only the trial has found no solution. All that hangs on the members then seems to be free.
     bool lacks_trial_solution() const { return has_trial_failed_ && status_is_resolved(status); }
     /// The members whose freedoms the cluster shows by itself when it is solved from its own solution: there
-    /// they need no nudge, which might lead to another solution close by. Of those that it solves in part
-    /// only the rest does. At a dead end, where no nudged start finds a solution, the count alone tells that
-    /// there are no freedoms.
+    /// they need no nudge, which might lead to another solution close by, or to none. Of those that it solves
+    /// in part only the rest does.
     std::vector<const member_record *> isolated_members() const;
 
     group_kind group_query() const override { return GROUP_SOLVED_CLUSTER; }

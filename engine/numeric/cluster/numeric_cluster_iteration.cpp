@@ -59,24 +59,14 @@ private:
     std::array<vector2, 4> vertices_{};
 };
 
-void solve_from_nudged_solution(cluster_stepper &stepper, newton_options options) {
-    start_values solution;
-    solution.save(stepper.cluster);
-    stepper.perturb(1.0);
-    if (!has_converged(search_solution(stepper, options))) {
-        solution.restore(stepper.cluster);
-        stepper.begin_iteration();
-    }
-}
-
 iteration_result run_driver(numeric_cluster &cluster, newton_options options, solution_use use) {
     cluster_stepper stepper(cluster);
     const iteration_result result =
         cluster.drag ? drag_driver(stepper).run() : search_solution(stepper, options);
     if (has_converged(result) && use == solution_use::notes_freedoms)
         note_freedoms(stepper);
-    if (has_converged(result) && use == solution_use::shows_freedoms && !move_along_freedoms(stepper))
-        solve_from_nudged_solution(stepper, options);
+    if (has_converged(result) && use == solution_use::shows_freedoms)
+        move_along_freedoms(stepper);
     if (has_converged(result))
         stepper.commit(result == iteration_result::converged ? accuracy::rounding : accuracy::resolution);
     else

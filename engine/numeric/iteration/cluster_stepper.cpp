@@ -169,7 +169,7 @@ bool cluster_stepper::find_least_squares_step() {
     return solver.solve_least_squares(jacobian, residuals, step);
 }
 
-bool cluster_stepper::find_free_step() {
+bool cluster_stepper::find_free_step(bool has_independent_rows) {
     // Freedoms often come in simple proportions, as 1 to -2 to 1. To those no evenly spaced numbers are a
     // match, but cosines of whole numbers never cancel out.
     const double length = slight_length();
@@ -180,7 +180,7 @@ bool cluster_stepper::find_free_step() {
     for (int row = 0; row < cluster.rows; ++row)
         for (const auto [column, value] : jacobian.row(row))
             residuals[row] += value * wish[column];
-    if (!find_newton_step())
+    if (!(has_independent_rows ? find_newton_step() : find_least_squares_step()))
         return false;
     for (int column = 0; column < cluster.unknowns; ++column)
         step[column] += wish[column];

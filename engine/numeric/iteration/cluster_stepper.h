@@ -88,9 +88,9 @@ public:
     bool find_newton_step();
     /// The step for a singular system; false when the equations do not depend on the unknowns at all.
     bool find_least_squares_step();
-    /// A step along all freedoms that the linearised equations leave, of up to a slight length; false when
-    /// they are singular.
-    bool find_free_step();
+    /// A step along all freedoms that the linearised equations leave, of up to a slight length. Where the
+    /// equations depend on each other they may seem to leave more than there are.
+    bool find_free_step(bool has_independent_rows);
     /// Whether the step takes the members, on the whole, back to where they are drawn.
     bool leads_towards_drawing() const;
     /// The step that makes |residuals after it|^2 + |damping * step|^2 smallest.

@@ -1,5 +1,6 @@
 #include "engine/numeric/iteration/free_motion.h"
 
+#include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/anchoring.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
@@ -7,24 +8,72 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <ranges>
 
 namespace sketch_solver {
 namespace {
 
-/// Along a freedom the way back to the solutions is far shorter than the way gone. From a double root it
-/// leads back to the start.
-bool settle_nearby(cluster_stepper &stepper, double way_gone) {
-    constexpr int most_steps = 4;
-    constexpr double longest_share = 0.2;
+double length_of(const dense_vector &way) { return std::sqrt(way.squared_norm()); }
+
+/// The step in the unknowns alone, without the room that the solvers need behind them.
+dense_vector last_step(const cluster_stepper &stepper) {
+    return {stepper.step.data(), stepper.cluster.unknowns};
+}
+
+/// Takes a way from a solution, and goes on to the nearest other one. Answers how far that is, in all
+/// unknowns, or nothing when there is none near.
+///
+/// Next to a place where equations depend on each other, Newton's steps lead straight to that place, even
+/// past a freedom that goes through it. Steps that are damped by about as much as the rows still say there
+/// come to the freedom first, and to the place itself only where there is none.
+std::optional<dense_vector> follow(cluster_stepper &stepper, const dense_vector &way, bool is_regular) {
+    const int most_steps = is_regular ? 4 : 60;
+    constexpr double longest_return = 1.5;
+    constexpr double damping_factor = 0.6;
+    // With less, what is free would follow the rounding errors.
+    constexpr double least_damping = 1e-7;
+    std::ranges::copy(way, stepper.step.begin());
+    if (stepper.take_whole_step({.holds_radii = false}) != step_outcome::taken)
+        return std::nullopt;
+    dense_vector gone = last_step(stepper);
+    double damping = is_regular ? 0.0 : length_of(way) / stepper.cluster.scale;
     for (int steps = 0; steps < most_steps && !stepper.converged(accuracy::rounding); ++steps) {
         stepper.linearise();
-        if (!stepper.find_newton_step() ||
-            std::sqrt(stepper.step.squared_norm()) > longest_share * way_gone ||
+        if (!stepper.find_damped_step(damping) ||
+            length_of(last_step(stepper)) > longest_return * length_of(way) ||
             stepper.take_whole_step({.holds_radii = false}) != step_outcome::taken)
-            return false;
+            return std::nullopt;
+        gone.add(last_step(stepper));
+        if (!is_regular)
+            damping = std::max(damping_factor * damping, least_damping);
     }
-    return stepper.converged(accuracy::rounding);
+    if (is_regular)
+        return stepper.converged(accuracy::rounding) ? std::optional(gone) : std::nullopt;
+    // Around a double root, residuals pass for a solution as far away as their root.
+    constexpr double most_doubt = 0.1;
+    const double doubt = std::sqrt(std::sqrt(stepper.last_merit) * stepper.cluster.scale);
+    return stepper.converged(accuracy::resolution) && doubt < most_doubt * length_of(way)
+               ? std::optional(gone)
+               : std::nullopt;
+}
+
+bool agree(const dense_vector &way, const dense_vector &gone) {
+    constexpr double most_difference = 0.2;
+    return length_of(way.minus(gone)) < most_difference * length_of(way);
+}
+
+/// Where equations depend on each other, part of a way leads nowhere. What is left of it is a freedom if it
+/// leads on at another distance too, and not to the same place again.
+dense_vector next_way(const dense_vector &way, const std::optional<dense_vector> &gone) {
+    constexpr double shorter = 0.25;
+    if (!gone)
+        return way.scaled(shorter);
+    const double length_gone = length_of(*gone);
+    double length = shorter * length_of(way);
+    if (length > 0.5 * length_gone && length < 2.0 * length_gone)
+        length *= shorter;
+    return gone->scaled(length / length_gone);
 }
 
 /// A freedom that no constraint of the cluster settles is held, or has a row of its own.
@@ -42,6 +91,9 @@ bool solves_wholly(const member_record &record) {
     return std::all_of(record.fixed.begin(), record.fixed.begin() + record.roles.count,
                        [](component_fix fix) { return fix <= component_fix::referred; });
 }
+
+/// What a step along all freedoms may have in unknowns that are not free.
+double rounding_of_step(const cluster_stepper &stepper) { return 1e-6 * stepper.slight_length(); }
 
 double longest_part_of_step(const cluster_stepper &stepper, const member_record &record) {
     double longest = 0.0;
@@ -62,47 +114,58 @@ void note_freedoms(cluster_stepper &stepper) {
         return;
     // Hardly any part of a step along all freedoms is as short as this by chance.
     const double least_motion = 1e-3 * stepper.slight_length();
-    const double rounding = 1e-6 * stepper.slight_length();
-    const bool is_regular = stepper.has_independent_rows() && stepper.find_free_step();
+    const bool is_regular = stepper.has_independent_rows() && stepper.find_free_step(true);
     for (member_record &record : cluster.members) {
         if (!solves_wholly(record))
             continue;
         const double motion = longest_part_of_step(stepper, record);
-        record.freedom = is_regular && motion > least_motion ? member_freedom::some
-                         : is_regular && motion < rounding   ? member_freedom::none
-                                                             : member_freedom::unclear;
+        record.freedom = is_regular && motion > least_motion                ? member_freedom::some
+                         : is_regular && motion < rounding_of_step(stepper) ? member_freedom::none
+                                                                            : member_freedom::unclear;
     }
 }
 
-bool move_along_freedoms(cluster_stepper &stepper) {
+void move_along_freedoms(cluster_stepper &stepper) {
     constexpr int most_tries = 6;
-    constexpr double shorter = 0.25;
+    // Less than this of a way is the error of a double root.
+    constexpr double least_share = 1e-5;
     numeric_cluster &cluster = stepper.cluster;
-    if (cluster.rows >= cluster.unknowns || !cluster.inequalities.empty())
-        return true;
+    if (cluster.unknowns == 0 || !cluster.inequalities.empty())
+        return;
+    const bool is_regular = stepper.has_independent_rows();
+    if (is_regular && cluster.rows == cluster.unknowns)
+        return;
     stepper.linearise();
-    if (!stepper.find_free_step())
-        return false;
+    if (!stepper.find_free_step(is_regular))
+        return;
     // The other solve starts from the drawing, and could end just where a way back to it leads.
     if (stepper.leads_towards_drawing())
         stepper.step.scale(-1.0);
+    dense_vector way = last_step(stepper);
+    const double longest_part =
+        std::ranges::max(way | std::views::transform([](double part) { return std::abs(part); }));
+    if (!is_regular && longest_part < rounding_of_step(stepper))
+        return;
+
     // What follows only with the square of a freedom shows after a long way. Close to another solution only
     // a short one stays on the branch.
-    const double longest_part =
-        std::ranges::max(stepper.step | std::views::transform([](double part) { return std::abs(part); }));
-    dense_vector way = stepper.step.scaled(2.0 * stepper.slight_length() / longest_part);
+    way.scale(2.0 * stepper.slight_length() / longest_part);
     start_values solution;
     solution.save(cluster);
     for (int tries = 0; tries < most_tries; ++tries) {
-        stepper.step = way;
-        if (stepper.take_whole_step({.holds_radii = false}) == step_outcome::taken &&
-            settle_nearby(stepper, std::sqrt(way.squared_norm())))
-            return true;
+        const std::optional<dense_vector> gone = follow(stepper, way, is_regular);
+        if (gone && agree(way, *gone)) {
+            if (!is_regular)
+                for (const member_record &record : cluster.members)
+                    record.node->lower_mode_word(LEVEL_APPROXIMATE);
+            return;
+        }
         solution.restore(cluster);
         stepper.begin_iteration();
-        way.scale(shorter);
+        if (gone && length_of(*gone) < least_share * length_of(way))
+            return;
+        way = next_way(way, gone);
     }
-    return false;
 }
 
 } // namespace sketch_solver

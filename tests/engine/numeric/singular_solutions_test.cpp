@@ -647,5 +647,128 @@ TEST(a_singular_solution, leaves_determined_what_another_cluster_places_from_it)
               "");
 }
 
+// A line and a circle touch where `p7` lies on both. What the dimensions of the circle determine must not
+// look loose for that.
+TEST(a_singular_solution, leaves_a_circle_determined_that_a_point_touches) {
+    EXPECT_EQ(failure_of(R"(
+        point p7 -3.98385 3.03159
+        point p6 -1.98239 5.02128
+        line l3 -3.98814 0.00673 -0.00561 -0.99808
+        line l1 4.01693 -0.02142 -0.0067 -1.00154
+        point p11 -4.01332 -3.98809
+        circle c8 -3.03842 -3.96748 1.00585
+        line l0 -0.04005 -5.01266 1.00141 -0.00504
+        point p10 -3.0281731586273457 -4.982987790610056 fixed
+        circle c4 -1.96749 3.02748 1.98434
+        point p5 -1.97908 3.01061
+        line l2 0.028220944309788172 4.999920357195929 0.9999840714391858 -0.005644188861957634 fixed
+        distance l1 p11 8
+        perpendicular l3 l0
+        perpendicular l3 l2
+        concentric p5 c4
+        coincident p11 c8
+        coincident l3 p11
+        distance p11 p6 9.219544457292889
+        tangent c4 l2
+        radius c4 2
+        distance p11 l2 9
+        coincident l3 p7
+        distance p5 p10 8.06225774829855
+        coincident p7 c4
+        coincident c8 p10
+        radius c8 1
+        tangent c8 l3
+        evaluate
+        expect-solved
+        expect-free c4 0
+        expect-free p5 0
+    )"),
+              "");
+}
+
+// Only `p10` can move, on its line. Where `p8` touches its circle and line, one row repeats another, and
+// Newton's steps lead from all around to where all is drawn.
+TEST(a_singular_solution, has_its_freedom_found_beside_a_contact_point) {
+    EXPECT_EQ(failure_of(R"(
+        point p1 -0.00695 0.01102
+        line l3 4.045454545454546 -2.3636363636363638 1 0 fixed
+        point p4 -0.0012 -2.35067
+        line l9 4.0395 0.00415 1.00065 -6e-05
+        circle c2 8.08202 0.00917 2.37528
+        circle c0 0 0 2.3636363636363638 fixed
+        point p10 8.0798 -0.01659
+        point p5 8.09616 -2.37494
+        line l11 4.05197 4e-05 -1e-04 0.99974
+        line l6 4.02933 2.35913 0.99895 -0.00119
+        point p8 8.09012 2.36026
+        tangent l6 c2
+        distance l11 c2 1.6818181818181825
+        tangent l3 c2
+        concentric c0 p1
+        coincident p8 c2
+        perpendicular l11 l9
+        coincident l3 p4
+        distance l11 p4 4.045454545454546
+        coincident l9 p10
+        coincident p8 l6
+        equal_radius c2 c0
+        distance p4 p5 8.090909090909092
+        coincident l9 p1
+        tangent c0 l6
+        coincident p5 l3
+        coincident p4 c0
+        coincident p5 c2
+        midpoint p5 p8 p10
+        evaluate
+        expect-solved
+        expect-free p10 16
+        expect-free p8 0
+    )"),
+              "");
+}
+
+// One row repeats another at the solution. All that the others leave seems to be free, and hardly any of it
+// is the one freedom that there is.
+TEST(a_singular_solution, has_its_freedom_found_where_that_is_a_small_part_of_what_seems_free) {
+    EXPECT_EQ(failure_of(R"(
+        point p2 3.27393 -0.00036
+        point p6 -1.00106 1.09
+        line l12 3.7727272727272725 -0.5454545454545454 -0.6757246285173464 0.7371541402007414 fixed
+        line l8 0.81729 -2.04421 0.37158 -0.92866
+        point p4 1.63572 4.0917
+        point p11 4.27125 -1.08914
+        point p1 0 0 fixed
+        point p9 1.63584 -4.09075
+        line l5 0.31863 2.58891 -0.66027 -0.75097
+        line l10 2.95391 -2.58981 0.66031 0.75119
+        line l0 1.63806 -0.00143 0.99988 0.00018
+        line l3 2.45384 2.04534 -0.37151 0.92831
+        coincident l12 p11
+        angle l10 l12 83.81906109154957
+        coincident l10 p11
+        distance p9 l0 4.090909090909091
+        equal_distance p1 p6 p11 p2
+        coincident l5 p6
+        parallel l3 l8
+        coincident p1 l8
+        coincident l0 p2
+        distance p9 p4 8.181818181818182
+        coincident p1 l0
+        equal_distance p6 p4 p9 p11
+        coincident l3 p2
+        coincident l10 p9
+        coincident p9 l8
+        coincident l5 p4
+        coincident p4 l3
+        parallel l5 l10
+        coincident l12 p2
+        evaluate
+        expect-solved
+        expect-free p2 16
+        expect-free l3 24
+    )"),
+              "");
+}
+
 } // namespace
 } // namespace sketch_solver::test
