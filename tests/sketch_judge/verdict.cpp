@@ -56,6 +56,7 @@ public:
         const std::optional<configuration> nearest = equations.solution_near(equations.drawn());
         if (!equations.is_complete() || !nearest || largest_move(equations.drawn(), *nearest) > near_move)
             return found_;
+        const configuration solution = equations.with_smaller_steps(*nearest);
 
         found_.actions = {"evaluate"};
         drawing().engine().evaluate();
@@ -65,8 +66,8 @@ public:
         if (!tells_the_truth())
             return found_;
         if (found_.result != READS_SOLVED)
-            may_fail(equations, *nearest);
-        else if (stays_near(equations, *nearest) && definedness_agrees(equations))
+            may_fail(equations, solution);
+        else if (stays_near(equations, solution) && definedness_agrees(equations))
             blames_a_contradiction();
         return found_;
     }

@@ -346,36 +346,44 @@ sketch_equations::sketch_equations(const std::deque<geometry> &geometries,
     drawn_ = with_pattern_steps(std::move(drawn_));
 }
 
+double sketch_equations::pattern_miss(const configuration &at, std::size_t pattern, double step) const {
+    figure stepped = at[pattern];
+    stepped.radius = step;
+    double sum = 0.0;
+    for (const equation_block &block : blocks_)
+        if (block.ends.size() == 4 && block.ends[2] == pattern) {
+            const matrix_row missed =
+                block.residuals({at[block.ends[0]], at[block.ends[1]], stepped, at[block.ends[3]]});
+            sum += inner(missed, missed);
+        }
+    return sum;
+}
+
 configuration sketch_equations::with_pattern_steps(configuration at) const {
-    for (figure &pattern : at) {
-        if (!is_pattern(pattern))
+    for (std::size_t i = 0; i < at.size(); ++i) {
+        if (!is_pattern(at[i]))
             continue;
-        const auto miss_with = [&](double step) {
-            pattern.radius = step;
-            double sum = 0.0;
-            for (const equation_block &block : blocks_)
-                if (block.ends.size() == 4 && &at[block.ends[2]] == &pattern) {
-                    const matrix_row missed =
-                        block.residuals({at[block.ends[0]], at[block.ends[1]], pattern, at[block.ends[3]]});
-                    sum += inner(missed, missed);
-                }
-            return sum;
-        };
         // Ever finer scans; the first covers a full turn.
-        double best = 0.0, least_miss = miss_with(best);
+        double best = 0.0, least_miss = pattern_miss(at, i, best);
         for (double spacing = 0.25, reach = std::numbers::pi * lever; spacing > 1e-12;
              reach = spacing, spacing /= 4.0)
             for (double around = best, step = around - reach; step <= around + reach; step += spacing)
-                if (const double miss = miss_with(step); miss < least_miss) {
+                if (const double miss = pattern_miss(at, i, step); miss < least_miss) {
                     least_miss = miss;
                     best = step;
                 }
-        // Lines have no sense, so half a turn less may suit them as well. The smaller step counts.
-        const double other = best - std::copysign(std::numbers::pi * lever, best);
-        constexpr double rounding = 1e-18;
-        const bool is_other_smaller =
-            std::abs(other) < std::abs(best) && miss_with(other) < least_miss + rounding;
-        pattern.radius = is_other_smaller ? other : best;
+        at[i].radius = best;
+    }
+    return with_smaller_steps(std::move(at));
+}
+
+configuration sketch_equations::with_smaller_steps(configuration at) const {
+    constexpr double rounding = 1e-18;
+    for (std::size_t i = 0; i < at.size(); ++i) {
+        const double step = at[i].radius, other = step - std::copysign(std::numbers::pi * lever, step);
+        if (is_pattern(at[i]) && std::abs(other) < std::abs(step) &&
+            pattern_miss(at, i, other) < pattern_miss(at, i, step) + rounding)
+            at[i].radius = other;
     }
     return at;
 }

@@ -70,6 +70,9 @@ public:
                                std::size_t geometry_index) const;
     /// The solution that steps of least length lead to, if they do.
     std::optional<configuration> solution_near(configuration start) const;
+    /// Lines have no sense, so half a turn less may suit a ring of them as well, and the smaller step counts.
+    /// Through the centre both do, which shows only at a solution: a rough drawing prefers one by accident.
+    configuration with_smaller_steps(configuration at) const;
 
     static constexpr double lever = 10.0;
 
@@ -84,6 +87,8 @@ private:
     /// `at`, with the step that suits its relations best as the radius of each pattern. A ring's step counts
     /// by what it does at `lever`.
     configuration with_pattern_steps(configuration at) const;
+    /// The sum of the squares by which the relations of a pattern are missed with that step.
+    double pattern_miss(const configuration &at, std::size_t pattern, double step) const;
     std::optional<equation_block> block_of(const dimension &stated) const;
     void append_gradients(const equation_block &block, const configuration &at,
                           std::vector<matrix_row> &rows) const;
