@@ -127,7 +127,7 @@ bool is_ready_but_loosely_held(g_node &ready) {
     const bool is_axis = links.size() == 1 && links.top()->connection()->type == GRX_SYMMETRY_AXIS_SPOKE;
     return (is_axis || links.size() >= 2) && links.size() <= 4 &&
            (has_other_source || !std::ranges::all_of(links, has_held_far)) &&
-           (is_held_loosely(ready, local_measure_of(ready)) || is_drawn_across_its_points(ready));
+           (is_held_loosely(ready, local_measure_of(ready)) || is_drawn_beside_its_points(ready));
 }
 
 bool level_compare::operator()(const level_entry &below, const level_entry &above) const {

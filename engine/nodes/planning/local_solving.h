@@ -104,8 +104,8 @@ bool cluster_locally(g_node &geometry, node_list &resolved, node_list &candidate
 
 /// How firmly the solution would hold the node: 0 for not at all, above 1 when that is no question.
 double local_measure_of(g_node &geometry);
-/// Whether a line would have to turn far to pass through its two points, see `are_drawn_on_one_another`.
-bool is_drawn_across_its_points(g_node &line);
+/// Whether the two points of a line do not tell where it runs, see `are_drawn_on_one_another`.
+bool is_drawn_beside_its_points(g_node &line);
 /// The nodes that it moves.
 ptr_stack<g_node> involved_nodes(g_node &geometry);
 /// The links that it uses.

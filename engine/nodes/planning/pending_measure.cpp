@@ -241,7 +241,7 @@ double local_measure_of(g_node &geometry) {
     }
 }
 
-bool is_drawn_across_its_points(g_node &line) {
+bool is_drawn_beside_its_points(g_node &line) {
     const link_stack links = involved_links(line);
     return links.size() == 2 && are_drawn_on_one_another(*links.get(0), *links.get(1));
 }

@@ -157,13 +157,18 @@ double measure_with_leverage(const pair_move &first, const pair_move &second, co
 }
 
 bool are_drawn_on_one_another(const link_end &first, const link_end &second) {
-    constexpr double largest_turn = 1.0 / 8.0;
+    constexpr double largest_share_of_gap = 1.0 / 8.0;
     if (!first.owner_node()->is_line() || !has_type(first, GRX_COINCIDENT) ||
         !has_type(second, GRX_COINCIDENT) || !first.far_node()->is_point() || !second.far_node()->is_point())
         return false;
-    const vector2 gap = first.far_node()->shape->position() - second.far_node()->shape->position();
-    return gap.length() < least_reach_of_lines() &&
-           std::abs(cross(gap, first.owner_node()->shape->line_direction())) > largest_turn * gap.length();
+    const solve_geometry &line = *first.owner_node()->shape;
+    const vector2 one = first.far_node()->shape->position(), other = second.far_node()->shape->position();
+    const auto distance_from_line = [&line](vector2 point) {
+        return std::abs(cross(point - line.line_point(), line.line_direction()));
+    };
+    const double gap = (one - other).length();
+    return gap < least_reach_of_lines() &&
+           distance_from_line(one) + distance_from_line(other) > largest_share_of_gap * gap;
 }
 
 double two_link_measure(g_node &geometry, const link_end &first, const link_end &second) {

@@ -20,8 +20,8 @@ inline constexpr double always_placeable = 2.0;
 /// By the kinds of the links, how they are drawn, and how far the geometry reaches beyond what holds it.
 double two_link_measure(g_node &geometry, const link_end &first, const link_end &second);
 
-/// Whether the links put two points on one line that are drawn near to one another, and across the line
-/// rather than along it. It would have to turn far to pass through both.
+/// Whether the links put two points on one line that are drawn near to one another, and off the line by some
+/// part of that gap. Then the way from one to the other tells nothing of where the line runs.
 bool are_drawn_on_one_another(const link_end &first, const link_end &second);
 
 /// The angle at which two links hold a geometry does not tell all. A line or a free circle through two
