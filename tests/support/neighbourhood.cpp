@@ -24,7 +24,9 @@ bool is_along_null_space(const sketch_equations &equations, const configuration 
 /// first steps are short, so that a double root is not left for another branch that passes by.
 std::vector<configuration> stations(const sketch_equations &equations, const configuration &from,
                                     const matrix_row &direction) {
-    constexpr int most_stations = 18;
+    // Over three lengths: what turns with the eighth power of another turn moves by more than errors only
+    // once that has turned by a third of a radian, which counts ten times.
+    constexpr int most_stations = 36;
     constexpr double longest_step = 0.1;
     double distance = 0.002;
     std::vector<configuration> found{from};
