@@ -115,18 +115,35 @@ bool own_component_is_active(g_node &geometry, int component) {
            any_tie(geometry.links, [](link_end &end) { return !end.treats_node_as_point(); });
 }
 
+bool is_always_active(const g_node &member) {
+    return member.is_auxiliary_node() || member.is_set_node() || member.term_links.active() > 0;
+}
+
+/// Asks the member, and then all that share its component.
+template <class Test>
+bool any_alike(const numeric_cluster &cluster, g_node &member, Test test) {
+    return test(member) || std::ranges::any_of(cluster.members, [&](const member_record &record) {
+               g_node &other = *record.node;
+               return (other.same_set(member) || other.source_node() == member.source_node() ||
+                       other.offset_base() == &member) &&
+                      test(other);
+           });
+}
+
 } // namespace
 
 bool component_is_active(const numeric_cluster &cluster, g_node &member, int component) {
-    if (member.is_auxiliary_node() || member.is_set_node() || member.term_links.active() > 0 ||
-        own_component_is_active(member, component))
-        return true;
-    return std::ranges::any_of(cluster.members, [&](const member_record &record) {
-        g_node &other = *record.node;
-        return (other.same_set(member) || other.source_node() == member.source_node() ||
-                other.offset_base() == &member) &&
-               own_component_is_active(other, component);
-    });
+    return is_always_active(member) || any_alike(cluster, member, [component](g_node &alike) {
+               return own_component_is_active(alike, component);
+           });
+}
+
+bool centre_is_placed(const numeric_cluster &cluster, g_node &member) {
+    return is_always_active(member) || any_alike(cluster, member, [](g_node &alike) {
+               return any_tie(alike.links, [&alike](const link_end &end) {
+                   return !end.dimension()->is_identity_link() && acts_on_position(*end.dimension(), alike);
+               });
+           });
 }
 
 } // namespace sketch_solver

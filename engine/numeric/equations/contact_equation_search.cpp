@@ -75,8 +75,18 @@ d_node *find_tangency(g_node &first, g_node &second) {
     return nullptr;
 }
 
-std::optional<contact_triangle> find_contact_triangle(const numeric_cluster &cluster,
-                                                      const link_end &at_point) {
+/// The equation is about the normal there. It would hold the point to the centre of a circle that is only
+/// placed afterwards, for which the cluster solves no more than the radius.
+bool centre_is_solved(numeric_cluster &cluster, g_node &geometry) {
+    const g_node *acting = member_node_for(cluster, geometry);
+    if (!acting || !acting->is_circle_kind() || !acting->cluster_record)
+        return true;
+    const member_record &source =
+        cluster.record_by_sharing_code(acting->cluster_record->columns[COMPONENT_X]);
+    return !source.is_member() || centre_is_placed(cluster, *source.node);
+}
+
+std::optional<contact_triangle> find_contact_triangle(numeric_cluster &cluster, const link_end &at_point) {
     if (!at_point.owner_node()->is_point() || !lies_on_line_or_rim(at_point))
         return std::nullopt;
     g_node *point = at_point.owner_node();
@@ -96,7 +106,8 @@ std::optional<contact_triangle> find_contact_triangle(const numeric_cluster &clu
             continue;
         const contact_triangle triangle{
             point, first, second, at_point.dimension(), end->dimension(), find_tangency(*first, *second)};
-        if (triangle.tangency && check_contact_triangle(cluster, triangle))
+        if (triangle.tangency && check_contact_triangle(cluster, triangle) &&
+            centre_is_solved(cluster, *first) && centre_is_solved(cluster, *second))
             return triangle;
     }
     return std::nullopt;
@@ -182,14 +193,6 @@ bool contact_configuration_allowed(const numeric_cluster &cluster, const contact
     return circle_pair_contact_allowed(*triangle.point, *triangle.first, *triangle.second);
 }
 
-/// The equation is about the normal there. It would hold the point to the centre of a circle that is only
-/// placed afterwards, for which the cluster solves no more than the radius.
-bool centre_is_solved(const numeric_cluster &cluster, g_node &geometry) {
-    const member_record *record = geometry.cluster_record;
-    return !geometry.is_circle_kind() || !record->owns(COMPONENT_X) || !record->is_member() ||
-           component_is_active(cluster, geometry, COMPONENT_X);
-}
-
 /// `served` is the coincidence whose equation is wanted: that of `at_point`, or one of which it is an image.
 equation *contact_equation_at(numeric_cluster &cluster, const link_end &at_point, const link_end &served,
                               int first_row, visited_set<d_node> &taken) {
@@ -197,8 +200,7 @@ equation *contact_equation_at(numeric_cluster &cluster, const link_end &at_point
         return nullptr;
     std::optional<contact_triangle> triangle = find_contact_triangle(cluster, at_point);
     if (!triangle || !map_contact_triangle(cluster, *triangle) ||
-        !contact_configuration_allowed(cluster, *triangle) || !centre_is_solved(cluster, *triangle->first) ||
-        !centre_is_solved(cluster, *triangle->second))
+        !contact_configuration_allowed(cluster, *triangle))
         return nullptr;
     if (!tangency_is_certain(cluster, *triangle) && cluster.trusted_contacts != contact_trust::implied) {
         cluster.has_doubtful_contacts = true;
