@@ -383,6 +383,19 @@ bool cluster_stepper::any_changed() {
     return ask_all(cluster, [](equation &member) { return member.take_changed(); });
 }
 
+void cluster_stepper::grow_held_radii(double growth) {
+    cluster.moved = true;
+    for (const member_record &record : cluster.members) {
+        std::array<double, max_components> shifts{};
+        std::ranges::transform(record.fixed, shifts.begin(), [growth](component_fix fix) {
+            return fix == component_fix::at_lower_bound ? growth : 0.0;
+        });
+        if (record.roles.count > 0)
+            record.node->shift_freedom(std::span(shifts).first(record.roles.count));
+    }
+    cluster.regenerate_curves();
+}
+
 bool cluster_stepper::release_radii() {
     bool any = false;
     for (member_record &record : cluster.members)

@@ -120,6 +120,8 @@ public:
     void abandon();
     /// Frees the parameters that are held at the ends of their ranges; true if there were any.
     bool try_fallbacks();
+    /// Enlarges the radii that are held at their lower bound, and goes on holding them.
+    void grow_held_radii(double growth);
     /// Frees the radii that are held at their lower bound; true if there were any.
     bool release_radii();
 

@@ -1,9 +1,11 @@
 #include "engine/numeric/iteration/free_motion.h"
 
+#include "engine/base/resolution_context.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/anchoring.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
+#include "engine/numeric/iteration/newton_driver.h"
 #include "engine/numeric/iteration/start_values.h"
 
 #include <algorithm>
@@ -76,14 +78,18 @@ dense_vector next_way(const dense_vector &way, const std::optional<dense_vector>
     return gone->scaled(length / length_gone);
 }
 
+bool holds_any(const numeric_cluster &cluster, component_fix reason) {
+    return std::ranges::any_of(cluster.members, [reason](const member_record &record) {
+        return std::ranges::count(record.fixed, reason) > 0;
+    });
+}
+
 /// A freedom that no constraint of the cluster settles is held, or has a row of its own.
 bool is_anchored(const numeric_cluster &cluster) {
     for (const equation *member : cluster.equations.members<equation>())
         if (member->kind() == equation_kind::gauge)
             return true;
-    return std::ranges::any_of(cluster.members, [](const member_record &record) {
-        return std::ranges::count(record.fixed, component_fix::anchored) > 0;
-    });
+    return holds_any(cluster, component_fix::anchored);
 }
 
 /// False when others have a say in where the geometry goes.
@@ -103,6 +109,29 @@ double longest_part_of_step(const cluster_stepper &stepper, const member_record 
     return longest;
 }
 
+/// A radius that has shrunk to its bound is still free to grow. Goes on to a solution in which it has done
+/// so, if there is one.
+void let_held_radii_grow(cluster_stepper &stepper) {
+    numeric_cluster &cluster = stepper.cluster;
+    if (!holds_any(cluster, component_fix::at_lower_bound))
+        return;
+    // A tiny circle between others pushes them apart with the root of its radius, so that it may have to stay
+    // tiny.
+    constexpr double shorter = 0.25;
+    const double least_growth = 0.5 * linear_resolution();
+    start_values solution;
+    solution.save(cluster);
+    for (double growth = stepper.slight_length(); growth > least_growth; growth *= shorter) {
+        stepper.grow_held_radii(growth);
+        if (has_converged(newton_driver(stepper, {.only_if_near = true}).run())) {
+            stepper.release_radii();
+            return;
+        }
+        solution.restore(cluster);
+    }
+    stepper.begin_iteration();
+}
+
 } // namespace
 
 void note_freedoms(cluster_stepper &stepper) {
@@ -111,6 +140,9 @@ void note_freedoms(cluster_stepper &stepper) {
         record.freedom = member_freedom::not_theirs;
     // A lone curve is let go only when it cannot be held, which may differ from one solve to the next.
     if (is_anchored(cluster) || is_offset_family(cluster) || !cluster.inequalities.empty())
+        return;
+    // What moves only with a radius that has to grow for that would look determined.
+    if (holds_any(cluster, component_fix::at_lower_bound))
         return;
     // Hardly any part of a step along all freedoms is as short as this by chance.
     const double least_motion = 1e-3 * stepper.slight_length();
@@ -132,6 +164,7 @@ void move_along_freedoms(cluster_stepper &stepper) {
     numeric_cluster &cluster = stepper.cluster;
     if (cluster.unknowns == 0 || !cluster.inequalities.empty())
         return;
+    let_held_radii_grow(stepper);
     const bool is_regular = stepper.has_independent_rows();
     if (is_regular && cluster.rows == cluster.unknowns)
         return;
