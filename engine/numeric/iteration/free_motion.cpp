@@ -132,6 +132,46 @@ void let_held_radii_grow(cluster_stepper &stepper) {
     stepper.begin_iteration();
 }
 
+/// Answers whether it has found a freedom, and moved the members along it. If not, they are where they were.
+bool leave_solution(cluster_stepper &stepper, bool is_regular) {
+    constexpr int most_tries = 6;
+    // Less than this of a way is the error of a double root.
+    constexpr double least_share = 1e-5;
+    numeric_cluster &cluster = stepper.cluster;
+    stepper.linearise();
+    if (!stepper.find_free_step(is_regular))
+        return false;
+    // The other solve starts from the drawing, and could end just where a way back to it leads.
+    if (stepper.leads_towards_drawing())
+        stepper.step.scale(-1.0);
+    dense_vector way = last_step(stepper);
+    const double longest_part =
+        std::ranges::max(way | std::views::transform([](double part) { return std::abs(part); }));
+    if (!is_regular && longest_part < rounding_of_step(stepper))
+        return false;
+
+    // What follows only with the square of a freedom shows after a long way. Close to another solution only
+    // a short one stays on the branch.
+    way.scale(2.0 * stepper.slight_length() / longest_part);
+    start_values solution;
+    solution.save(cluster);
+    for (int tries = 0; tries < most_tries; ++tries) {
+        const std::optional<dense_vector> gone = follow(stepper, way, is_regular);
+        if (gone && agree(way, *gone)) {
+            if (!is_regular)
+                for (const member_record &record : cluster.members)
+                    record.node->lower_mode_word(LEVEL_APPROXIMATE);
+            return true;
+        }
+        solution.restore(cluster);
+        stepper.begin_iteration();
+        if (gone && length_of(*gone) < least_share * length_of(way))
+            return false;
+        way = next_way(way, gone);
+    }
+    return false;
+}
+
 } // namespace
 
 void note_freedoms(cluster_stepper &stepper) {
@@ -158,47 +198,15 @@ void note_freedoms(cluster_stepper &stepper) {
 }
 
 void move_along_freedoms(cluster_stepper &stepper) {
-    constexpr int most_tries = 6;
-    // Less than this of a way is the error of a double root.
-    constexpr double least_share = 1e-5;
-    numeric_cluster &cluster = stepper.cluster;
+    const numeric_cluster &cluster = stepper.cluster;
     if (cluster.unknowns == 0 || !cluster.inequalities.empty())
         return;
     let_held_radii_grow(stepper);
-    const bool is_regular = stepper.has_independent_rows();
-    if (is_regular && cluster.rows == cluster.unknowns)
-        return;
-    stepper.linearise();
-    if (!stepper.find_free_step(is_regular))
-        return;
-    // The other solve starts from the drawing, and could end just where a way back to it leads.
-    if (stepper.leads_towards_drawing())
-        stepper.step.scale(-1.0);
-    dense_vector way = last_step(stepper);
-    const double longest_part =
-        std::ranges::max(way | std::views::transform([](double part) { return std::abs(part); }));
-    if (!is_regular && longest_part < rounding_of_step(stepper))
-        return;
-
-    // What follows only with the square of a freedom shows after a long way. Close to another solution only
-    // a short one stays on the branch.
-    way.scale(2.0 * stepper.slight_length() / longest_part);
-    start_values solution;
-    solution.save(cluster);
-    for (int tries = 0; tries < most_tries; ++tries) {
-        const std::optional<dense_vector> gone = follow(stepper, way, is_regular);
-        if (gone && agree(way, *gone)) {
-            if (!is_regular)
-                for (const member_record &record : cluster.members)
-                    record.node->lower_mode_word(LEVEL_APPROXIMATE);
-            return;
-        }
-        solution.restore(cluster);
-        stepper.begin_iteration();
-        if (gone && length_of(*gone) < least_share * length_of(way))
-            return;
-        way = next_way(way, gone);
-    }
+    // Independent rows always leave a way that can be followed. Where there is none, they only just pass for
+    // independent.
+    if (!stepper.has_independent_rows() ||
+        (cluster.rows < cluster.unknowns && !leave_solution(stepper, true)))
+        leave_solution(stepper, false);
 }
 
 } // namespace sketch_solver

@@ -770,5 +770,40 @@ TEST(a_singular_solution, has_its_freedom_found_where_that_is_a_small_part_of_wh
               "");
 }
 
+// That `top` is level with `held` is a double root, and the cluster ends close to it, where no row quite
+// repeats another yet. What is free there cannot be followed by Newton's steps.
+TEST(a_nearly_singular_solution, has_its_freedoms_found_beside_a_double_root) {
+    EXPECT_EQ(failure_of(R"(
+        circle loose 0.01 0 1.98
+        point over 5 1.98
+        circle hole 4.99 0.01 1.99
+        point slider -0.01 -0.01
+        line level 2.5 0 1 0 fixed
+        point held 0 2 fixed
+        point centre 4.99 0.01
+        line bottom 2.5 -2.01 1 0
+        line upright 0 0 0 1 fixed
+        line top 2.5 2.01 1 0
+        distance held centre 5.385164807134504
+        distance held over 5
+        tangent hole top
+        concentric centre hole
+        parallel top bottom
+        coincident held loose
+        midpoint top bottom slider
+        perpendicular bottom upright
+        coincident level slider
+        tangent top loose
+        coincident hole over
+        coincident over top
+        tangent bottom hole
+        evaluate
+        expect-solved
+        expect-free slider 16
+        expect-free loose 17
+    )"),
+              "");
+}
+
 } // namespace
 } // namespace sketch_solver::test
