@@ -246,7 +246,7 @@ private:
             held_.emplace(graph_.unknown_list);
         const zero_diamond_choice proposal = zero_diamond_proposal(lines, *held_);
         if (choices_.is_needless(points))
-            return retire_implied_contact(lines, proposal == GRX_ZD_LINES);
+            return retire_implied_contact(lines);
         const zero_diamond_choice answer = ask_zero_diamond(lines, proposal);
         const bool is_own_choice = answer == GRX_ZD_DEFAULT;
         if (unite(lines, is_own_choice ? proposal : answer) && is_own_choice && points[0] != 0)
@@ -255,14 +255,14 @@ private:
     }
 
     /// The rest of the figure implies one of the four. The line that keeps both of its own may be held by
-    /// nothing else, so it had better be a firm one. If it is the points that are one, the other line may
-    /// well be the axis of two places on a circle: these would keep the centre on it without the contact.
-    void retire_implied_contact(const diamond &lines, bool are_points_one) {
+    /// nothing else, so it had better be a firm one. The other may well be the axis of two places on a
+    /// circle: these would keep the centre on it without the contact.
+    void retire_implied_contact(const diamond &lines) {
         const bool x_is_firm =
             lines.x().group_has_fixed_member() || (lines.y().is_temporary() && !lines.x().is_temporary());
-        const bool keeps_q = are_points_one && lines.q().is_temporary() && !lines.p().is_temporary();
+        const bool q_is_centre = lines.q().is_temporary() && !lines.p().is_temporary();
         const link_end *at_p = x_is_firm ? lines.p_y : lines.p_x, *at_q = x_is_firm ? lines.q_y : lines.q_x;
-        has_changed_ |= (keeps_q ? at_p : at_q)->dimension()->retire(PRUNED);
+        has_changed_ |= (q_is_centre ? at_p : at_q)->dimension()->retire(PRUNED);
     }
 
     bool unite(const diamond &lines, zero_diamond_choice ones) {
