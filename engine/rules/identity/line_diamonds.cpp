@@ -8,20 +8,17 @@
 #include "engine/rules/identity/identity_choices.h"
 #include "engine/rules/identity/identity_rules.h"
 #include "engine/rules/identity/line_diamond_evidence.h"
+#include "engine/rules/identity/turns_of_lines.h"
 
 #include <algorithm>
 #include <numbers>
-#include <optional>
 #include <ranges>
-#include <unordered_set>
 
 namespace sketch_solver {
 
 namespace {
 
 constexpr double cosine_of_eighth_turn = 0.5 * std::numbers::sqrt2;
-/// A line that leans by less, ten degrees, passes for a rough drawing of the other.
-constexpr double sine_of_slight_lean = 0.17;
 
 void bring_fixed_geometry_to_front(const node_list &geometries) {
     std::vector<g_node *> fixed;
@@ -98,64 +95,18 @@ g_node *application_member(g_node &geometry) {
     return nullptr;
 }
 
-/// How far from `corner` the line is drawn, with the geometry that hangs on it or that it mirrors.
-double reach_of_line(g_node &line, vector2 corner) {
-    double reach = (line.shape->line_point() - corner).length();
-    find_group_link(line, link_scope::enabled, CROWDED_LINK_COUNT, [&](const link_end &end) {
-        const d_node &link = *end.dimension();
-        const g_node &far = link.hub_of() ? *link.hub_first_geometry() : *end.far_node();
-        if (far.has_position_kind())
-            reach = std::max(reach, (place_of(far) - corner).length());
-        else if (far.is_line() && !link.is_angular_type())
-            reach = std::max(reach, std::abs(height_over(far, corner)));
-        return false;
-    });
-    return reach;
-}
-
-/// The directions that fixed lines have.
-class fixed_directions {
-public:
-    /// Expects the fixed geometry in front.
-    explicit fixed_directions(const node_list &geometries) {
-        for (const g_node *geometry : geometries.members<g_node>()) {
-            if (!geometry->is_plainly_fixed())
-                break;
-            if (geometry->is_line() && geometry->direction_label != 0)
-                labels_.insert(std::abs(geometry->direction_label));
-        }
-    }
-
-    bool hold(const g_node &line) const { return labels_.contains(std::abs(line.direction_label)); }
-
-private:
-    std::unordered_set<int> labels_;
-};
-
-/// Of what moves when the two lines become one. Where one leans only slightly, that with less on it turns,
-/// unless its direction is fixed.
-double reach_of_turn(const diamond &lines, double lean, vector2 corner, const fixed_directions &fixed) {
-    const double on_x = reach_of_line(lines.x(), corner), on_y = reach_of_line(lines.y(), corner);
-    if (lean > sine_of_slight_lean)
-        return std::max(on_x, on_y);
-    if (fixed.hold(lines.x()))
-        return on_y;
-    return fixed.hold(lines.y()) ? on_x : std::min(on_x, on_y);
-}
-
 /// 1 for lines that are drawn parallel, 0 for those at right angles.
 double drawn_agreement(const diamond &lines) {
     return std::abs(dot(lines.x().shape->line_direction(), lines.y().shape->line_direction()));
 }
 
 /// One line, unless that changes the drawing more than one point does.
-zero_diamond_choice zero_diamond_proposal(const diamond &lines, const fixed_directions &fixed) {
+zero_diamond_choice zero_diamond_proposal(const diamond &lines, fixed_directions &fixed) {
     const vector2 corner = place_of(lines.p());
     const double gap = (corner - place_of(lines.q())).length();
     if (gap < linear_resolution() || drawn_agreement(lines) < cosine_of_eighth_turn)
         return GRX_ZD_POINTS;
-    const double lean = std::abs(cross(lines.x().shape->line_direction(), lines.y().shape->line_direction()));
-    return gap < lean * reach_of_turn(lines, lean, corner, fixed) ? GRX_ZD_POINTS : GRX_ZD_LINES;
+    return gap < way_of_turn(lines.x(), lines.y(), corner, fixed) ? GRX_ZD_POINTS : GRX_ZD_LINES;
 }
 
 /// GRX_ZD_DEFAULT if the application cannot be asked or leaves it to us.
@@ -188,7 +139,7 @@ std::array<int, 2> serials_of_points(const diamond &lines) {
 class diamond_resolver {
 public:
     diamond_resolver(graph_contents &graph, identity_choices &choices)
-        : graph_(graph), choices_(choices), evidence_(graph) {}
+        : graph_(graph), choices_(choices), evidence_(graph), held_(graph.unknown_list) {}
 
     bool run() {
         const partition_census &census = current_solving_context();
@@ -242,11 +193,9 @@ private:
 
     void choose(const diamond &lines) {
         const std::array<int, 2> points = serials_of_points(lines);
-        if (!held_)
-            held_.emplace(graph_.unknown_list);
-        const zero_diamond_choice proposal = zero_diamond_proposal(lines, *held_);
         if (choices_.is_needless(points))
             return retire_implied_contact(lines);
+        const zero_diamond_choice proposal = zero_diamond_proposal(lines, held_);
         const zero_diamond_choice answer = ask_zero_diamond(lines, proposal);
         const bool is_own_choice = answer == GRX_ZD_DEFAULT;
         if (unite(lines, is_own_choice ? proposal : answer) && is_own_choice && points[0] != 0)
@@ -297,7 +246,7 @@ private:
     graph_contents &graph_;
     identity_choices &choices_;
     diamond_evidence evidence_;
-    std::optional<fixed_directions> held_; ///< from the first choice on; most plans make none
+    fixed_directions held_;
     bool has_changed_ = false;
 };
 

@@ -11,6 +11,7 @@
 #include "engine/placement/geometry/geometry_tests.h"
 #include "engine/rules/connections/connection_contacts.h"
 #include "engine/rules/identity/identity_choices.h"
+#include "engine/rules/identity/turns_of_lines.h"
 #include "engine/rules/symmetry/angle_equations.h"
 #include "engine/rules/symmetry/mirror_figures.h"
 #include "engine/rules/symmetry/mirror_searches.h"
@@ -84,17 +85,17 @@ bool are_one_across(const symmetry &pair, const g_node &other_axis) {
 }
 
 /// Whether it takes less of a move to bring the two members together than to make the axes one.
-bool are_nearer_than_axes(const symmetry &pair, const g_node &other_axis) {
+bool are_nearer_than_axes(const symmetry &pair, g_node &other_axis, fixed_directions &fixed) {
     const solve_geometry &axis = *pair.axis.shape;
     const vector2 first = pair.first.shape->position(), second = pair.second.shape->position();
     const vector2 on_axis = project_point_on_line(interpolate(first, second, 0.5), axis);
-    const double turn = std::abs(cross(axis.direction(), other_axis.shape->direction())) *
-                        current_mode_record().box.largest_side();
-    return (first - second).length() < turn + distance_to_geometry(on_axis, *other_axis.shape);
+    return (first - second).length() < way_of_turn(pair.axis, other_axis, on_axis, fixed) +
+                                           distance_to_geometry(on_axis, *other_axis.shape);
 }
 
 /// Either the axes are one or the members are.
-bool relate_axes(mirror_map &mirrors, identity_choices &choices, const symmetry &pair, g_node &other_axis) {
+bool relate_axes(mirror_map &mirrors, identity_choices &choices, fixed_directions &fixed,
+                 const symmetry &pair, g_node &other_axis) {
     const auto &[first, second, axis, hub] = pair;
     if (mirrors.is_or_was_own_image(first, axis) || mirrors.is_or_was_own_image(first, other_axis))
         return false;
@@ -110,7 +111,7 @@ bool relate_axes(mirror_map &mirrors, identity_choices &choices, const symmetry 
                             std::max(first.sort_key(), second.sort_key())};
     const bool must_cross = axes_must_cross(axis, other_axis);
     const bool makes_axes_one =
-        !must_cross && are_nearer_than_axes(pair, other_axis) == choices.is_needless(points);
+        !must_cross && are_nearer_than_axes(pair, other_axis, fixed) == choices.is_needless(points);
     const bool changed =
         makes_axes_one
             ? mirrors.relate(axis, GRX_IDENTICAL, other_axis)
@@ -123,11 +124,12 @@ bool relate_axes(mirror_map &mirrors, identity_choices &choices, const symmetry 
     return changed;
 }
 
-bool relate_double_symmetry_axes(mirror_map &mirrors, identity_choices &choices, const symmetry &pair) {
+bool relate_double_symmetry_axes(mirror_map &mirrors, identity_choices &choices, fixed_directions &fixed,
+                                 const symmetry &pair) {
     bool changed = false;
     for (const symmetry &other : mirrors.of(pair.first))
         if (other.second.same_set(pair.second) && !other.axis.same_set(pair.axis))
-            changed |= relate_axes(mirrors, choices, pair, other.axis);
+            changed |= relate_axes(mirrors, choices, fixed, pair, other.axis);
     return changed;
 }
 
@@ -367,11 +369,12 @@ std::optional<int> right_angles_of(const d_node &angle) {
 
 bool rule_symmetry_combinations(graph_contents &graph, identity_choices &choices) {
     mirror_map mirrors(graph);
+    fixed_directions fixed(graph.unknown_list);
     // Lines that run across their two axes leave a doubt whether those are one. Points leave none.
     for (const bool are_lines : {false, true})
         if (mirrors.for_each([&](const symmetry &pair) {
                 return pair.first.is_line() == are_lines &&
-                       relate_double_symmetry_axes(mirrors, choices, pair);
+                       relate_double_symmetry_axes(mirrors, choices, fixed, pair);
             }))
             return true;
     if (relate_symmetry_members(mirrors))
