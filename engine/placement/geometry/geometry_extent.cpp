@@ -55,12 +55,16 @@ void add_to_bounding_box(const solve_geometry &shape, bounding_box &box) {
     }
 }
 
-double least_reach_of_lines() {
+double seen_reach_of_lines() {
     constexpr double share_of_drawing = 0.03;
+    return share_of_drawing * current_mode_record().box.largest_side();
+}
+
+double least_reach_of_lines() {
     // A drawing of lines through one place has no size; this lies halfway between the smallest and the
     // largest length.
     const double middling_length = std::sqrt(linear_resolution() * model_size());
-    return std::max(share_of_drawing * current_mode_record().box.largest_side(), middling_length);
+    return std::max(seen_reach_of_lines(), middling_length);
 }
 
 } // namespace sketch_solver
