@@ -150,6 +150,20 @@ private:
             }
     }
 
+    std::optional<int> class_of(const d_node &connection) const {
+        for (const pattern_node *pattern : patterns_.patterns_of(connection))
+            if (const auto key = patterns_.image_key(connection, *pattern))
+                if (const auto found = first_with_.find(*key); found != first_with_.end())
+                    return classes_.find({0, found->second})->root;
+        return std::nullopt;
+    }
+
+    /// Also for one and the same. None of them follows from another.
+    bool are_images(const d_node &one, const d_node &other) const {
+        const std::optional<int> found = class_of(one);
+        return &one == &other || (found && found == class_of(other));
+    }
+
     const d_node &first_of_class(int index) const {
         return *contacts_[firsts_[classes_.find({0, index})->root]];
     }
@@ -166,7 +180,7 @@ private:
         for (const auto &[end, other] : {std::pair(&first, &second), std::pair(&second, &first)})
             for (const symmetry &pair : mirrors.of(*end))
                 if (const mirror_image far = mirrors.image_of(*other, pair.axis);
-                    far && far.reason != &contact) {
+                    far && !(far.reason && are_images(*far.reason, contact))) {
                     const bool is_across =
                         end->is_point() && other->is_line() && other->opposite_direction_label(pair.axis);
                     // Two that both stay are left to the rules of symmetry, which choose by what is
