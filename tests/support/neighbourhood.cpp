@@ -1,6 +1,7 @@
 #include "tests/support/neighbourhood.h"
 
 #include "tests/support/random_construction.h"
+#include "tests/support/sketch_patterns.h"
 
 #include <cmath>
 #include <numeric>
@@ -87,6 +88,21 @@ neighbourhood::neighbourhood(const sketch_equations &equations, const configurat
 void neighbourhood::note(const sketch_equations &equations, const row_space &span) {
     for (std::size_t i = 0; i < looseness_.size(); ++i)
         looseness_[i] = std::max(looseness_[i], equations.looseness(span, i));
+}
+
+bool neighbourhood::needs_no_double_root(std::size_t i) const {
+    // Above the error of a double root, and below what a shake moves.
+    constexpr double slight_move = 1e-5;
+    const configuration &solution = solutions_.front();
+    row_space span = equations_.span_of_jacobian(solution);
+    for (std::size_t still = 0; still < solution.size(); ++still)
+        for (int unknown = 0; unknown < equations_.unknown_count_of(still); ++unknown)
+            if (moves_[still] < slight_move && !is_pattern(solution[still])) {
+                matrix_row held(static_cast<std::size_t>(equations_.unknown_count()));
+                held[equations_.first_column_of(still) + unknown] = 1.0;
+                span.add(std::move(held));
+            }
+    return equations_.looseness(span, i) > 1e-6;
 }
 
 bool neighbourhood::can_travel(std::size_t i) const {

@@ -23,7 +23,8 @@ public:
     /// No equation repeats others.
     bool is_independent() const { return is_regular() && is_independent_; }
     bool is_loose(std::size_t i) const {
-        return looseness_[i] > 0.01 && moves_[i] > 0.02 * shake_width && can_travel(i);
+        return looseness_[i] > 0.01 && moves_[i] > 0.02 * shake_width && needs_no_double_root(i) &&
+               can_travel(i);
     }
     bool is_determined(std::size_t i) const {
         return looseness_[i] < 1e-6 && moves_[i] < least_motion && stands_still(i);
@@ -40,6 +41,8 @@ private:
     static constexpr double most_tilt = 0.7;
 
     void note(const sketch_equations &equations, const row_space &span);
+    /// The errors that a double root allows are no freedom, but close to another branch they lead across.
+    bool needs_no_double_root(std::size_t i) const;
     /// Whether the geometry gets farther away than any error, when it is led step by step and the others
     /// follow.
     bool can_travel(std::size_t i) const;
