@@ -17,6 +17,9 @@
 #include "engine/placement/sides/side_codes.h"
 #include "tests/support/engine_test.h"
 
+#include <map>
+#include <vector>
+
 namespace sketch_solver {
 
 /// A cluster that is put together by hand. Every component of every geometry is an unknown of its own
@@ -104,6 +107,7 @@ protected:
         prepare();
         cluster->clear_equations();
         cluster->rows = 0;
+        const columns_not_numbered_yet scope(cluster->members);
         return equation_factory(*cluster, walk).make_equations();
     }
 
@@ -140,6 +144,31 @@ protected:
     std::optional<open_cluster> cluster{std::in_place};
 
 private:
+    /// While equations are chosen, a component still tells which member it follows instead of its column.
+    class columns_not_numbered_yet {
+    public:
+        explicit columns_not_numbered_yet(std::vector<member_record> &members) : members_(members) {
+            std::map<int, int> owners;
+            for (member_record &member : members_) {
+                numbered_.push_back(member.columns);
+                for (int component = 0; component < member.roles.count; ++component) {
+                    int &column = member.columns[static_cast<std::size_t>(component)];
+                    column = owners.try_emplace(column, member.sharing_code()).first->second;
+                }
+            }
+        }
+        columns_not_numbered_yet(const columns_not_numbered_yet &) = delete;
+        columns_not_numbered_yet &operator=(const columns_not_numbered_yet &) = delete;
+        ~columns_not_numbered_yet() {
+            for (std::size_t i = 0; i < members_.size(); ++i)
+                members_[i].columns = numbered_[i];
+        }
+
+    private:
+        std::vector<member_record> &members_;
+        std::vector<decltype(member_record::columns)> numbered_;
+    };
+
     void start(d_node &connection) {
         connection.access->init_flags();
         connection.access->refresh(false);
