@@ -79,22 +79,6 @@ g_node &representative_diamond_line(const link_end &at_p, const link_end &at_q) 
     return *best;
 }
 
-/// The oldest geometry of the application that is identical to this one; null when there is none.
-g_node *application_member(g_node &geometry) {
-    for (const bool only_as_stated : {true, false}) {
-        ptr_stack<g_node> members;
-        collect_identity_group(geometry, members, only_as_stated);
-        g_node *oldest = nullptr;
-        for (g_node *member : members)
-            if (!member->is_temporary() && member->sort_key() != 0 &&
-                (!oldest || member->sort_key() < oldest->sort_key()))
-                oldest = member;
-        if (oldest)
-            return oldest;
-    }
-    return nullptr;
-}
-
 /// 1 for lines that are drawn parallel, 0 for those at right angles.
 double drawn_agreement(const diamond &lines) {
     return std::abs(dot(lines.x().shape->line_direction(), lines.y().shape->line_direction()));
@@ -118,22 +102,6 @@ zero_diamond_choice ask_zero_diamond(const diamond &lines, zero_diamond_choice p
         return GRX_ZD_DEFAULT;
     return frustum::resolve_zero_diamond(x->application_geometry(), y->application_geometry(),
                                          p->application_geometry(), q->application_geometry(), proposal);
-}
-
-/// Of the application's geometry at the point, which may be the centre of a circle; 0 if there is none.
-int serial_at(g_node &point) {
-    if (const g_node *member = application_member(point))
-        return member->sort_key();
-    const auto circle = find_group_link(point, link_scope::all, CROWDED_LINK_COUNT, [](const link_end &end) {
-        return end.type() == GRX_CONCENTRIC && !end.far_node()->is_temporary();
-    });
-    return circle && *circle ? (*circle)->far_node()->sort_key() : 0;
-}
-
-std::array<int, 2> serials_of_points(const diamond &lines) {
-    std::array<int, 2> serials{serial_at(lines.p()), serial_at(lines.q())};
-    std::ranges::sort(serials);
-    return serials;
 }
 
 class diamond_resolver {
@@ -161,7 +129,7 @@ public:
              find_diamonds(graph_, {&g_node::is_line, GRX_TANGENT, &g_node::is_circle_kind}))
             if (lines.is_open())
                 resolve_common_tangents(lines);
-        return circles_through_shared_points(graph_, evidence_) || has_changed_;
+        return circles_through_shared_points(graph_, evidence_, choices_) || has_changed_;
     }
 
 private:
@@ -192,7 +160,7 @@ private:
     }
 
     void choose(const diamond &lines) {
-        const std::array<int, 2> points = serials_of_points(lines);
+        const std::array<int, 2> points = serials_at(lines.p(), lines.q());
         if (choices_.is_needless(points))
             return retire_implied_contact(lines);
         const zero_diamond_choice proposal = zero_diamond_proposal(lines, held_);
