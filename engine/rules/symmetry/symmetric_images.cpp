@@ -160,11 +160,30 @@ bool repeats_contact(const image_tie &centre, const image_tie &one, const image_
     return std::abs(cross(normal, centre.far().shape->direction())) < least_sine * normal.length();
 }
 
+/// Between two mirror images a circle can grow, with its centre on their axis: there both ask for the same
+/// radius. That the centre lies on the axis tells nothing new.
+bool lies_on_axis_of_contacts(const image_tie &centre, const image_tie &one, const image_tie &other) {
+    if (centre.near().is_circle_kind() || !centre.far().is_line() || !one.near().is_circle_kind() ||
+        !other.near().is_circle_kind() || relation_of_fars(one, other).touch)
+        return false;
+    constexpr double least_difference = 1.0 / 16.0;
+    const vector2 difference = contact_direction(one.keys().key) - contact_direction(other.keys().key);
+    return std::abs(dot(difference, centre.far().shape->line_direction())) < least_difference;
+}
+
 /// Nor does a third curve there tell the radius, if all touch each other in the point.
 bool touch_in_one_point(const image_tie &one, const image_tie &other, const image_tie &third) {
     return (one.far().is_point() || other.far().is_point() || third.far().is_point()) &&
            relation_of_fars(one, other).touch && relation_of_fars(other, third).touch &&
            relation_of_fars(third, one).touch;
+}
+
+/// Whether one of the three follows from the other two.
+bool repeat_each_other(const image_tie &a, const image_tie &b, const image_tie &c) {
+    const auto is_implied = [](const image_tie &centre, const image_tie &one, const image_tie &other) {
+        return repeats_contact(centre, one, other) || lies_on_axis_of_contacts(centre, one, other);
+    };
+    return is_implied(a, b, c) || is_implied(b, c, a) || is_implied(c, a, b) || touch_in_one_point(a, b, c);
 }
 
 bool any_triple_determines(const image_ties &ties, const g_node &axis) {
@@ -175,9 +194,7 @@ bool any_triple_determines(const image_ties &ties, const g_node &axis) {
                     return one->type() != GRX_CONCENTRIC && !one->far().same_set(other->far()) &&
                            (!relation_of_fars(*one, *other).are_alike || tell_radius(*one, *other));
                 };
-                if (is_plain(a, b) && is_plain(b, c) && is_plain(c, a) && !repeats_contact(*a, *b, *c) &&
-                    !repeats_contact(*b, *c, *a) && !repeats_contact(*c, *a, *b) &&
-                    !touch_in_one_point(*a, *b, *c) &&
+                if (is_plain(a, b) && is_plain(b, c) && is_plain(c, a) && !repeat_each_other(*a, *b, *c) &&
                     mirrored_triple_consistent(a->keys(), b->keys(), c->keys(), *axis.shape,
                                                relation_of_fars(*a, *b), relation_of_fars(*a, *c),
                                                relation_of_fars(*b, *c)))
