@@ -185,7 +185,7 @@ void note_freedoms(cluster_stepper &stepper) {
     if (holds_any(cluster, component_fix::at_lower_bound))
         return;
     // Hardly any part of a step along all freedoms is as short as this by chance.
-    const double least_motion = 1e-3 * stepper.slight_length();
+    const double least_motion = 1e-4 * stepper.slight_length();
     const bool is_regular = stepper.has_independent_rows() && stepper.find_free_step(true);
     for (member_record &record : cluster.members) {
         if (!solves_wholly(record))
