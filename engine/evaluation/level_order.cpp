@@ -122,7 +122,7 @@ bool is_ready_but_loosely_held(g_node &ready) {
         return end->far_node()->is_held() && !end->dimension()->value_node_link();
     };
     // A radius, a mirror axis or a shared distance may be loose, whatever the links lead to.
-    const bool has_other_source = ready.local_code == LOCAL_SYMMETRIC_PAIR ||
+    const bool has_other_source = ready.local_code == LOCAL_SYMMETRIC_PAIR || is_end_of_spoke_chain(ready) ||
                                   std::ranges::any_of(involved_nodes(ready), takes_radius_from_others);
     const bool is_axis = links.size() == 1 && links.top()->connection()->type == GRX_SYMMETRY_AXIS_SPOKE;
     return (is_axis || links.size() >= 2) && links.size() <= 4 &&

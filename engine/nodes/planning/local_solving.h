@@ -59,6 +59,11 @@ struct spoke_chain {
 };
 spoke_chain collect_chain_boundary(g_node &start, group_variant variant);
 
+/// Whether the local solution in the node's `local_code` is to place it as such an end.
+inline bool is_end_of_spoke_chain(const g_node &geometry) {
+    return geometry.local_code == LOCAL_SPOKE_CHAIN || geometry.local_code == LOCAL_SPOKE_CHAIN_NO_CIRCLE;
+}
+
 /// The links of a geometry and of its mirror image, those between the two only once.
 struct mirror_pair {
     link_stack links;

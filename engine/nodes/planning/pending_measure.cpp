@@ -267,6 +267,8 @@ ptr_stack<g_node> involved_nodes(g_node &geometry) {
 link_stack involved_links(g_node &geometry) {
     if (geometry.local_code == LOCAL_SYMMETRIC_PAIR)
         return pair_links(geometry, true).links;
+    if (is_end_of_spoke_chain(geometry))
+        return collect_chain_boundary(geometry, geometry.placement_variant).leaving_links;
 
     link_stack links;
     if (geometry.local_code == LOCAL_GROUP) {
