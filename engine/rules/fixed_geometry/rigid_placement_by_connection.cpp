@@ -93,10 +93,11 @@ double likeness_gap(const link_end &one, const link_end &other, bool radius_is_f
     return (outwards(first) - outwards(second)).length();
 }
 
-/// Two contacts that are alike, or are even one condition, leave a double root. What would be implied by a
-/// place that is known so inexactly is best solved for itself.
+/// Two contacts that are nearly alike leave two places close together, and a solve may well end in the other.
+/// Where they are alike, or even one condition, both are one that is known only inexactly. What either would
+/// imply is best solved for itself.
 bool determine_place(std::span<link_end *const> links) {
-    constexpr double alike = 1e-4;
+    constexpr double alike = 0.05;
     for (auto one = links.begin(); one != links.end(); ++one)
         for (auto other = one + 1; other != links.end(); ++other)
             if (likeness_gap(**one, **other, links.size() == 3) < alike ||
@@ -106,11 +107,9 @@ bool determine_place(std::span<link_end *const> links) {
     return true;
 }
 
-/// The choices of `count` of the first few links: in the order of their priority, but the ones that are drawn
-/// well apart first, since what stays is to be solved from.
+/// The choices of `count` of the first few links, in the order of their priority.
 std::vector<small_array<link_end *, 3>> choices_of(const small_array<link_end *, 16> &links, int count) {
     constexpr int most_links = 5;
-    constexpr double well_apart = 0.05;
     std::vector<small_array<link_end *, 3>> choices;
     for (unsigned mask = 1; mask < 1u << std::min(links.size(), most_links); ++mask) {
         if (std::popcount(mask) != count)
@@ -120,9 +119,6 @@ std::vector<small_array<link_end *, 3>> choices_of(const small_array<link_end *,
             if (mask >> index & 1u)
                 choices.back().push_back(links[index]);
     }
-    std::ranges::stable_partition(choices, [count](const small_array<link_end *, 3> &choice) {
-        return count == 3 || likeness_gap(*choice[0], *choice[1], false) > well_apart;
-    });
     return choices;
 }
 
