@@ -185,7 +185,9 @@ loose_cluster analyse_loose_cluster(g_node &seed) {
                                             .analyse_unsolved = analyse_unsolved,
                                             .analyse_overdefined = analyse_overdefined}) ||
           is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved, .drop_repetition = true}) ||
-          is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved, .allow_weak_rows = true})));
+          is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved, .allow_weak_rows = true}) ||
+          (is_held_by_repetition(seed) && is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved,
+                                                                         .allow_dependent_rows = true}))));
     const bool is_fit = can_hold && (has_inner_freedom(*cluster) || is_held_by_repetition(seed));
     return {std::move(cluster), is_fit};
 }

@@ -51,6 +51,8 @@ struct analysis_options {
     bool allow_weak_rows = false;
     /// Statements that repeat others and hold together with them are set aside, also those with a value.
     bool drop_repetition = false;
+    /// It is enough that all hold together next to the drawing, though some may depend on others there.
+    bool allow_dependent_rows = false;
 };
 
 /// Two solutions are compared to tell what is free.

@@ -16,6 +16,8 @@
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/cluster/rigid_motion_slack.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
+#include "engine/numeric/iteration/damped_descent.h"
+#include "engine/numeric/iteration/free_motion.h"
 #include "engine/numeric/iteration/start_values.h"
 #include "engine/numeric/variables/drag_holds.h"
 
@@ -125,7 +127,7 @@ public:
     system_analysis(numeric_cluster &built_cluster, analysis_options options)
         : cluster(built_cluster), stepper(cluster), allow_partial(options.allow_partial),
           analyse_overdefined(options.analyse_overdefined), allow_weak_rows(options.allow_weak_rows),
-          drop_repetition(options.drop_repetition) {}
+          drop_repetition(options.drop_repetition), allow_dependent_rows(options.allow_dependent_rows) {}
 
     analysis_result run(bool ratio_wanted) {
         const analysis_result judged = judge(ratio_wanted);
@@ -143,6 +145,7 @@ public:
     }
 
     double ratio = 0.0;
+    int implied_freedoms = 0;
 
 private:
     analysis_result judge(bool ratio_wanted) {
@@ -155,6 +158,8 @@ private:
 
         // An earlier analysis may have left its last trial in the shared values.
         cluster.begin_stage_members();
+        if (allow_dependent_rows)
+            return all_hold_together() ? analysis_result::accepted : analysis_result::refused;
         // A drawing is full of special positions; the rank that matters is the one next to them.
         start_values drawn;
         drawn.save(cluster);
@@ -188,6 +193,17 @@ private:
             return analysis_result::refused;
         ratio = found.ratio;
         return analysis_result::accepted;
+    }
+
+    bool all_hold_together() {
+        settle_dependent_rows(stepper);
+        if (!stepper.converged(accuracy::resolution))
+            return false;
+        // At a mere double root, all rows take the freedoms that were counted for them.
+        const int dependent_rows = cluster.rows - stepper.rank_test().rank;
+        if (move_along_freedoms(stepper))
+            implied_freedoms = dependent_rows;
+        return true;
     }
 
     bool floats_without_slack() const {
@@ -281,6 +297,7 @@ private:
     const bool analyse_overdefined;
     const bool allow_weak_rows;
     const bool drop_repetition;
+    const bool allow_dependent_rows;
 };
 
 } // namespace
@@ -303,6 +320,7 @@ analysis_result numeric_cluster::solve(double *ratio, analysis_options options) 
         result = analysis.run(ratio != nullptr);
         if (ratio && result == analysis_result::accepted)
             *ratio = analysis.ratio;
+        implied_freedoms = analysis.implied_freedoms;
     }
 
     // The equations stay: a partial cluster marks its constraints through them at every evaluation.

@@ -197,16 +197,20 @@ void note_freedoms(cluster_stepper &stepper) {
     }
 }
 
-void move_along_freedoms(cluster_stepper &stepper) {
+bool move_along_freedoms(cluster_stepper &stepper) {
     const numeric_cluster &cluster = stepper.cluster;
     if (cluster.unknowns == 0 || !cluster.inequalities.empty())
-        return;
+        return false;
     let_held_radii_grow(stepper);
-    // Independent rows always leave a way that can be followed. Where there is none, they only just pass for
-    // independent.
-    if (!stepper.has_independent_rows() ||
-        (cluster.rows < cluster.unknowns && !leave_solution(stepper, true)))
-        leave_solution(stepper, false);
+    if (stepper.has_independent_rows()) {
+        if (cluster.rows == cluster.unknowns)
+            return false;
+        // These always leave a way that can be followed. Where there is none, they only just pass for
+        // independent.
+        if (leave_solution(stepper, true))
+            return true;
+    }
+    return leave_solution(stepper, false);
 }
 
 } // namespace sketch_solver

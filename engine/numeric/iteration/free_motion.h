@@ -8,7 +8,8 @@ class cluster_stepper;
 void note_freedoms(cluster_stepper &stepper);
 
 /// Takes the members from a solution to another one by changing all that is free. Two solves from different
-/// starts may agree on a freedom by chance, or where it turns back; afterwards they do not.
-void move_along_freedoms(cluster_stepper &stepper);
+/// starts may agree on a freedom by chance, or where it turns back; afterwards they do not. Answers whether
+/// there was any.
+bool move_along_freedoms(cluster_stepper &stepper);
 
 } // namespace sketch_solver
