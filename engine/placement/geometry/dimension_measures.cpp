@@ -47,24 +47,6 @@ double gap_along(const std::optional<closest_pair> &points, std::optional<vector
     return direction ? points->gap_along(*direction) : points->gap();
 }
 
-double gap_without_help(side_code code, const solve_geometry &first, const solve_geometry &second) {
-    const bool both_circles = is_circular_kind(first) && is_circular_kind(second);
-    // Without a code the connection acts on the centres.
-    if (code == 0 && both_circles)
-        return position_distance(first, second);
-    if (code == 0 && is_circular_kind(first))
-        return distance_to_geometry(first.circle_centre(), second);
-    if (code == 0 && is_circular_kind(second))
-        return distance_to_geometry(second.circle_centre(), first);
-
-    if (both_circles && same_position(first, second)) {
-        const side_signs signs = decode_side_code(code);
-        return signs.first * first.circle_radius() - signs.second * second.circle_radius();
-    }
-    const auto points = closest_points(second, first);
-    return points ? points->gap() : -model_size();
-}
-
 } // namespace
 
 std::optional<double> radius_value_of(dimension_type_code type, const solve_geometry &shape) {
@@ -201,11 +183,8 @@ bool tangency_satisfied(const solve_geometry &near_shape, const solve_geometry &
                         const dimension_value_access &access, side_code code, bool near_is_first) {
     const solve_geometry &first = near_is_first ? near_shape : far_shape;
     const solve_geometry &second = near_is_first ? far_shape : near_shape;
-    if (!access.has_help(first) && !access.has_help(second))
-        return std::abs(gap_without_help(code, first, second) - access.value()) < linear_resolution();
-
-    curve_handle on_first(first), on_second(second);
-    return fit_help_points_to_value(first, second, access, code, access.value(), on_first, on_second);
+    const std::optional<double> measured = measure_with_help(first, second, access, code, access.value());
+    return measured && std::abs(*measured - access.value()) < linear_resolution();
 }
 
 std::optional<double> measure_with_help(const solve_geometry &first, const solve_geometry &second,
