@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <ranges>
 #include <unordered_set>
 #include <utility>
@@ -176,7 +177,48 @@ bool redundancy_analysis::are_drops_sound() {
         if (!stepper.converged(accuracy::resolution))
             return false;
     }
+    if (!is_dragged(cluster))
+        take_back_slightly_missed_drops();
     return true;
+}
+
+/// Around a root of a high order all that seems free can move, and a constraint is missed by less than the
+/// resolution. But those in force hold there to the rounding, and what they imply does too.
+void redundancy_analysis::take_back_slightly_missed_drops() {
+    if (!stepper.converged(accuracy::rounding))
+        return;
+    for (equation *missed : slightly_missed_drops()) {
+        const int rows_in_force = cluster.rows;
+        cluster.append_rows(*missed);
+        const bool is_independent = cluster.rows <= cluster.unknowns && stepper.has_independent_rows();
+        missed->first_row = ROWS_DROPPED;
+        cluster.rows = rows_in_force;
+        if (is_independent) {
+            missed->drop(false);
+            cluster.append_rows(*missed);
+        }
+    }
+}
+
+std::vector<equation *> redundancy_analysis::slightly_missed_drops() {
+    constexpr double magnified_rounding = 1e3;
+    std::vector<equation *> dropped, missed;
+    cluster.for_each_equation([&](equation &member) {
+        if (is_dropped(member))
+            dropped.push_back(&member);
+    });
+    const int rows_in_force = cluster.rows;
+    for (equation *member : dropped)
+        cluster.append_rows(*member);
+    stepper.merit();
+    std::ranges::copy_if(dropped, std::back_inserter(missed), [this](const equation *member) {
+        return !member->is_satisfied(stepper.residuals, magnified_rounding * stepper.linear_tolerance,
+                                     magnified_rounding * stepper.angular_tolerance);
+    });
+    for (equation *member : dropped)
+        member->first_row = ROWS_DROPPED;
+    cluster.rows = rows_in_force;
+    return missed;
 }
 
 bool redundancy_analysis::implies_drag_hold() {

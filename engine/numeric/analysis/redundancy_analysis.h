@@ -58,6 +58,8 @@ private:
     bool drop_surplus_rows(bool with_values);
     bool drop_all_implied_constraints();
     bool are_drops_sound();
+    void take_back_slightly_missed_drops();
+    std::vector<equation *> slightly_missed_drops();
     void restore_dropped();
     redundancy_verdict classify_thoroughly();
     bool drop_implied_constraints();
