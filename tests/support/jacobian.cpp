@@ -507,14 +507,14 @@ sketch_equations sketch_equations::with_kept(const configuration &from, const co
     return extended;
 }
 
-std::optional<configuration> sketch_equations::solution_near(configuration start) const {
+std::optional<configuration> sketch_equations::solution_near(configuration start, double most_miss) const {
     // At a double root each step only halves the error.
     constexpr int most_steps = 50;
-    constexpr double solved_miss = 1e-12, least_damping = 1e-13;
+    constexpr double least_damping = 1e-13;
     for (int i = 0; i < most_steps; ++i) {
         const matrix_row missed = residuals(start);
         const double miss = std::sqrt(inner(missed, missed));
-        if (miss < solved_miss)
+        if (miss < most_miss)
             return start;
         // Equations that repeat each other at a solution do so only roughly beside it. The damping keeps the
         // step from following their difference.

@@ -68,8 +68,10 @@ public:
     /// The same equations, and some that keep each unknown of a geometry that is alike in both.
     sketch_equations with_kept(const configuration &from, const configuration &to,
                                std::size_t geometry_index) const;
+    /// By how much the equations are missed at most where they count as solved.
+    static constexpr double solved_miss = 1e-12;
     /// The solution that steps of least length lead to, if they do.
-    std::optional<configuration> solution_near(configuration start) const;
+    std::optional<configuration> solution_near(configuration start, double most_miss = solved_miss) const;
     /// Lines have no sense, so half a turn less may suit a ring of them as well, and the smaller step counts.
     /// Through the centre both do, which shows only at a solution: a rough drawing prefers one by accident.
     configuration with_smaller_steps(configuration at) const;

@@ -21,10 +21,11 @@ bool is_along_null_space(const sketch_equations &equations, const configuration 
     return back && largest_move(start, *back) < 0.02 * largest_move(solution, start) + 1e-9;
 }
 
-/// Solutions farther and farther away, along the null space and as near to `direction` as that lets. The
-/// first steps are short, so that a double root is not left for another branch that passes by.
+/// Places farther and farther away at which the equations are missed by less than `most_miss`, along the null
+/// space and as near to `direction` as that lets. The first steps are short, so that a double root is not
+/// left for another branch that passes by.
 std::vector<configuration> stations(const sketch_equations &equations, const configuration &from,
-                                    const matrix_row &direction) {
+                                    const matrix_row &direction, double most_miss) {
     // Over three lengths: what turns with the eighth power of another turn moves by more than errors only
     // once that has turned by a third of a radian, which counts ten times.
     constexpr int most_stations = 36;
@@ -39,7 +40,7 @@ std::vector<configuration> stations(const sketch_equations &equations, const con
             break;
         for (double &entry : step)
             entry *= distance / length;
-        std::optional<configuration> next = equations.solution_near(equations.stepped(last, step));
+        std::optional<configuration> next = equations.solution_near(equations.stepped(last, step), most_miss);
         // Farther than that lies another branch.
         if (!next || largest_move(last, *next) > 2.0 * distance)
             break;
@@ -144,8 +145,22 @@ bool neighbourhood::stands_still(std::size_t i) const {
     const configuration &solution = solutions_.front();
     dice random(2);
     for (int left = most_ways; left > 0; --left)
-        for (const configuration &at : stations(equations_, solution, random_shake(equations_, 1.0, random)))
+        for (const configuration &at :
+             stations(equations_, solution, random_shake(equations_, 1.0, random), equations_.solved_miss))
             if (displacement(solution[i], at[i]) > beyond_errors || leaves_place_at(at, i))
+                return false;
+    return true;
+}
+
+bool neighbourhood::stands_still_within_resolution(std::size_t i) const {
+    constexpr int most_ways = 6;
+    constexpr double beyond_resolution = 2e-6, far_below_it = 1e-8;
+    const configuration &solution = solutions_.front();
+    dice random(3);
+    for (int left = most_ways; left > 0; --left)
+        for (const configuration &at :
+             stations(equations_, solution, random_shake(equations_, 1.0, random), far_below_it))
+            if (displacement(solution[i], at[i]) > beyond_resolution)
                 return false;
     return true;
 }

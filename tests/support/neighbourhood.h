@@ -27,7 +27,8 @@ public:
                can_travel(i);
     }
     bool is_determined(std::size_t i) const {
-        return looseness_[i] < 1e-6 && moves_[i] < least_motion && stands_still(i);
+        return looseness_[i] < 1e-6 && moves_[i] < least_motion && stands_still(i) &&
+               stands_still_within_resolution(i);
     }
     bool is_all_determined() const {
         return std::ranges::all_of(looseness_, [](double share) { return share < 1e-6; });
@@ -49,6 +50,8 @@ private:
     bool can_be_led(std::size_t i, int unknown, double way) const;
     /// Whether it stays in place while the others travel, also where another branch crosses their way.
     bool stands_still(std::size_t i) const;
+    /// At a root of a high order it may move by more than the resolution, though it breaks none by that.
+    bool stands_still_within_resolution(std::size_t i) const;
     bool leaves_place_at(const configuration &at, std::size_t i) const;
 
     const sketch_equations &equations_;
