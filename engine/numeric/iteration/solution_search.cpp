@@ -62,8 +62,11 @@ public:
             return newton() || descend() ? result : iteration_result::failed;
 
         const std::vector<vector2> drawn = positions_of(cluster);
-        if (!(newton_if_near() || newton_from_new_place() || descend() || newton()))
+        const bool was_near = newton_if_near();
+        if (!(was_near || newton_from_new_place() || descend() || newton()))
             return iteration_result::failed;
+        if (was_near && result == iteration_result::within_resolution)
+            prefer_tame_steps(drawn);
         if (has_converged(result))
             prefer_a_nearer_solution(drawn);
         if (result == iteration_result::within_resolution)
@@ -118,6 +121,19 @@ private:
             result = iteration_result::within_resolution;
         }
         return true;
+    }
+
+    /// Rows that depend on each other at the solution nearly do so at the start. What little they differ by
+    /// there may have sent Newton's method far along a freedom.
+    void prefer_tame_steps(const std::vector<vector2> &drawn) {
+        const double way = longest_move(drawn, positions_of(cluster));
+        start_values found;
+        found.save(cluster);
+        start.restore(cluster);
+        if (settle_dependent_rows(stepper) && longest_move(drawn, positions_of(cluster)) < way)
+            return;
+        found.restore(cluster);
+        stepper.begin_iteration();
     }
 
     /// Constraints that repeat each other in the figure as drawn need not do so elsewhere. Newton's method
