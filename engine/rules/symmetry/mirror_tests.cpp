@@ -123,14 +123,17 @@ bool lines_consistent(const mirrored_keys &a, const mirrored_keys &b, const solv
     return nearest_point_sides_mirrored(a, b, axis, fars) && nearest_point_sides_mirrored(b, a, axis, fars);
 }
 
-bool rim_side_mirrored(const mirrored_keys &keys, const solve_geometry &axis) {
-    return !is_circular_kind(keys.near()) || !is_line_shape(keys.far()) || near_sides_mirrored(keys, axis);
+/// A rim, or a centre at a distance, lies on the mirrored side of its line. Of a centre that belongs on it
+/// the side is chance.
+bool side_of_line_mirrored(const mirrored_keys &keys, const solve_geometry &axis) {
+    const bool has_side = is_circular_kind(keys.near()) || keys_have_type(keys, GRX_DISTANCE);
+    return !has_side || !is_line_shape(keys.far()) || near_sides_mirrored(keys, axis);
 }
 
 /// Of circles of one radius, or about centres that are images; either connection may be that of the centre.
 bool circles_consistent(const mirrored_keys &a, const mirrored_keys &b, const solve_geometry &axis,
                         far_relation fars) {
-    if (!rim_side_mirrored(a, axis) || !rim_side_mirrored(b, axis))
+    if (!side_of_line_mirrored(a, axis) || !side_of_line_mirrored(b, axis))
         return false;
     if (keys_have_type(a, GRX_CONCENTRIC) || keys_have_type(b, GRX_CONCENTRIC))
         return !is_general_curve(a.far()) && !is_general_curve(b.far());
@@ -229,7 +232,8 @@ bool mirrored_triple_consistent(const mirrored_keys &a, const mirrored_keys &b, 
     for (const mirrored_keys *keys : {&a, &b, &c}) {
         if (keys->near().kind != GRX_CIRCLE)
             continue;
-        if (is_general_curve(keys->far()) || !circles_touch_alike(*keys) || !rim_side_mirrored(*keys, axis))
+        if (is_general_curve(keys->far()) || !circles_touch_alike(*keys) ||
+            !side_of_line_mirrored(*keys, axis))
             return false;
         at_rim.push_back(keys);
     }
