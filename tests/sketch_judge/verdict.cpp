@@ -145,7 +145,10 @@ private:
             if (drawing().status(drawing().geometries()[i]) == G_UNDER_DEFINED)
                 equations = equations.with_kept(drawn, solved, i);
         const std::optional<configuration> nearest = equations.solution_near(drawn);
-        return nearest && largest_move(drawn, *nearest) < far_move;
+        // A free circle keeps its radius, which may leave it a place to one side only. What hangs on it then
+        // has to move about so far as well, and is constructed rather than brought there by the shortest way.
+        constexpr double most_detour = 2.0;
+        return nearest && most_detour * largest_move(drawn, *nearest) < far_move;
     }
 
     bool definedness_agrees(const sketch_equations &equations) {
