@@ -187,6 +187,14 @@ bool cluster_stepper::find_free_step(bool has_independent_rows) {
     return true;
 }
 
+double cluster_stepper::longest_part_of_step(const member_record &record) const {
+    double longest = 0.0;
+    for (int component = 0; component < record.roles.count; ++component)
+        if (!var_fixed(record, component))
+            longest = std::max(longest, std::abs(step[record.columns[component]]));
+    return longest;
+}
+
 bool cluster_stepper::leads_towards_drawing() const {
     double along = 0.0;
     for (const member_record &record : cluster.members) {
@@ -359,11 +367,24 @@ void cluster_stepper::commit(accuracy reached) {
     for (equation_list *list : {&cluster.equations, &cluster.inactive, &cluster.inequalities})
         for (equation *member : list->members<equation>())
             member->commit();
-    placement_level level = reached == accuracy::resolution ? LEVEL_APPROXIMATE : LEVEL_EXACT;
+    placement_level level = LEVEL_EXACT;
     for (const member_record &record : cluster.referred)
         level = std::min(level, record.node->mode_word());
-    for (const member_record &record : cluster.members)
-        record.node->lower_mode_word(level);
+    const bool all_are_exact = reached == accuracy::rounding;
+    const bool some_are_exact = all_are_exact || finds_double_root();
+    for (const member_record &record : cluster.members) {
+        const bool is_exact =
+            all_are_exact || (some_are_exact && longest_part_of_step(record) < rounding_of_free_step());
+        record.node->lower_mode_word(is_exact ? level : limited_to(level, LEVEL_APPROXIMATE));
+    }
+}
+
+bool cluster_stepper::finds_double_root() {
+    merit();
+    if (!converged(accuracy::rounding))
+        return false;
+    fill_jacobian();
+    return find_free_step(false);
 }
 
 void cluster_stepper::abandon() {

@@ -10,6 +10,7 @@
 namespace sketch_solver {
 
 class numeric_cluster;
+struct member_record;
 
 /// How nearly the equations must hold.
 enum class accuracy {
@@ -91,6 +92,10 @@ public:
     /// A step along all freedoms that the linearised equations leave, of up to a slight length. Where the
     /// equations depend on each other they may seem to leave more than there are.
     bool find_free_step(bool has_independent_rows);
+    /// What a free step may have in unknowns that are not free.
+    double rounding_of_free_step() const { return 1e-6 * slight_length(); }
+    /// How far the step moves the member, in its own unknowns.
+    double longest_part_of_step(const member_record &record) const;
     /// Whether the step takes the members, on the whole, back to where they are drawn.
     bool leads_towards_drawing() const;
     /// The step that makes |residuals after it|^2 + |damping * step|^2 smallest.
@@ -114,7 +119,8 @@ public:
     /// A hundredth of the cluster's size, or less where that would turn the small figures of a long row
     /// inside out.
     double slight_length() const;
-    /// Publishes the values that the equations have found, and notes how good the members' places are.
+    /// Publishes the values that the equations have found, and notes how good the members' places are. The
+    /// last step and residuals are lost.
     void commit(accuracy reached);
     /// Drops the moves of a solve that has failed.
     void abandon();
@@ -136,6 +142,9 @@ public:
     double angular_tolerance;
 
 private:
+    /// Whether the solution, which is good to the resolution only, satisfies the equations as far as the
+    /// arithmetic allows. Then only what can move next to it is inexact, and the step tells how.
+    bool finds_double_root();
     /// Shortens the step so that no radius collapses and no parameter leaves its range; false when nothing is
     /// left of it.
     bool step_check();

@@ -98,17 +98,6 @@ bool solves_wholly(const member_record &record) {
                        [](component_fix fix) { return fix <= component_fix::referred; });
 }
 
-/// What a step along all freedoms may have in unknowns that are not free.
-double rounding_of_step(const cluster_stepper &stepper) { return 1e-6 * stepper.slight_length(); }
-
-double longest_part_of_step(const cluster_stepper &stepper, const member_record &record) {
-    double longest = 0.0;
-    for (int component = 0; component < record.roles.count; ++component)
-        if (!var_fixed(record, component))
-            longest = std::max(longest, std::abs(stepper.step[record.columns[component]]));
-    return longest;
-}
-
 /// A radius that has shrunk to its bound is still free to grow. Goes on to a solution in which it has done
 /// so, if there is one.
 void let_held_radii_grow(cluster_stepper &stepper) {
@@ -147,7 +136,7 @@ bool leave_solution(cluster_stepper &stepper, bool is_regular) {
     dense_vector way = last_step(stepper);
     const double longest_part =
         std::ranges::max(way | std::views::transform([](double part) { return std::abs(part); }));
-    if (!is_regular && longest_part < rounding_of_step(stepper))
+    if (!is_regular && longest_part < stepper.rounding_of_free_step())
         return false;
 
     // What follows only with the square of a freedom shows after a long way. Close to another solution only
@@ -190,10 +179,10 @@ void note_freedoms(cluster_stepper &stepper) {
     for (member_record &record : cluster.members) {
         if (!solves_wholly(record))
             continue;
-        const double motion = longest_part_of_step(stepper, record);
-        record.freedom = is_regular && motion > least_motion                ? member_freedom::some
-                         : is_regular && motion < rounding_of_step(stepper) ? member_freedom::none
-                                                                            : member_freedom::unclear;
+        const double motion = stepper.longest_part_of_step(record);
+        record.freedom = is_regular && motion > least_motion                      ? member_freedom::some
+                         : is_regular && motion < stepper.rounding_of_free_step() ? member_freedom::none
+                                                                                  : member_freedom::unclear;
     }
 }
 

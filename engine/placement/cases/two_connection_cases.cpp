@@ -296,13 +296,15 @@ placement_level pair_point_from_point_and_line(const pair_move &to_point, const 
     const double slack = circle.radius - std::abs(across);
     if (slack < -linear_resolution())
         return LEVEL_NOT_PLACED;
+    // The foot of the centre on a line that touches the circle is as exact as both.
+    const bool touches = std::abs(slack) <= zero_tolerance();
     const bool double_root = slack <= linear_resolution();
     const double along = double_root ? 0.0 : std::sqrt(slack * (circle.radius + std::abs(across)));
     // A negative distance has turned its ray round since the recording.
     const bool behind = (orientation > SIDE_POSITIVE) != (to_point.value < 0.0);
     motion.translate(circle.centre + (behind ? -along : along) * direction +
                      across * direction.perpendicular() - circle.point);
-    return double_root ? LEVEL_APPROXIMATE : LEVEL_EXACT;
+    return double_root && !touches ? LEVEL_APPROXIMATE : LEVEL_EXACT;
 }
 
 // ---- Recording ----
