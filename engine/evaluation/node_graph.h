@@ -393,9 +393,9 @@ private:
     void assign_statuses();
     verdict apply_results(report_basis basis);
     void derive_public_statuses();
-    bool derive_connection_statuses();
+    d_status_code derive_connection_statuses();
     void derive_geometry_statuses();
-    void spread_blame();
+    void spread_blame(d_status_code worst);
     bool has_finite_solution();
     bool refuse_unusable_input();
     void refuse_to_solve();

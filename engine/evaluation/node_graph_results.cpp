@@ -100,17 +100,16 @@ void spread_over_definition(std::span<d_node *const> directions) {
     }
 }
 
-/// Of a surplus among the engine's own connections the application hears nothing. Then those of its
+bool is_blamed(d_status_code status) { return status >= D_OVER_DEFINED && status < D_NOT_SOLVED; }
+
+/// Of a failure among the engine's own connections the application hears nothing. Then those of its
 /// connections are to blame for which they act.
-void blame_what_others_act_for(std::span<connector *const> stated) {
-    const auto is_blamed = [](const connector *connection) {
-        return connection->public_status >= D_OVER_DEFINED && connection->public_status < D_NOT_SOLVED;
-    };
-    if (std::ranges::any_of(stated, is_blamed))
+void blame_what_others_act_for(std::span<connector *const> stated, d_status_code failure) {
+    if (std::ranges::any_of(stated, is_blamed, &connector::public_status))
         return;
     for (connector *connection : stated)
         if (connection->public_status == D_NOT_SOLVED && is_retired(*connection))
-            connection->merge_d_status(D_OVER_DEFINED);
+            connection->merge_d_status(failure);
 }
 
 /// One round of measuring the connections that count as solved. What does not hold takes its network back.
@@ -315,11 +314,11 @@ node_graph::verdict node_graph::apply_results(report_basis basis) {
 }
 
 void node_graph::derive_public_statuses() {
-    const bool any_over_defined = derive_connection_statuses();
+    const d_status_code worst = derive_connection_statuses();
     derive_geometry_statuses();
     for_each_parameter([](p_node &parameter) { parameter.update_status(); });
-    if (any_over_defined)
-        spread_blame();
+    if (is_blamed(worst))
+        spread_blame(worst);
     for (d_node *dimension : in_focus<d_node>(application_d_list)) {
         dimension->merge_status_from_ends();
         if (lags_behind_proxy(*dimension))
@@ -327,18 +326,20 @@ void node_graph::derive_public_statuses() {
     }
 }
 
-/// Answers whether any is over-defined.
-bool node_graph::derive_connection_statuses() {
+/// Answers the worst failure; D_SOLVED when there is none.
+d_status_code node_graph::derive_connection_statuses() {
     for (d_node *dimension : in_focus<d_node>(application_d_list))
         dimension->settle_pruned_state();
     // An application dimension may take its status from the internal ones that carry it, hence twice.
-    bool any_over_defined = false;
+    d_status_code worst = D_SOLVED;
     for (const node_list *list :
          {&application_d_list, &internal_d_list, &application_d_list, &application_r_list, &internal_r_list,
           &application_e_list, &internal_e_list})
         for (connector *connection : in_focus<connector>(*list))
-            any_over_defined |= connection->merge_d_status(connection->d_status()) == D_OVER_DEFINED;
-    return any_over_defined;
+            if (const d_status_code status = connection->merge_d_status(connection->d_status());
+                is_blamed(status))
+                worst = more_severe_d_status(worst, status);
+    return worst;
 }
 
 /// The engine's own nodes come second, since they hand their status on to the geometry that they stand for,
@@ -360,8 +361,8 @@ void node_graph::derive_geometry_statuses() {
         set->report_member_statuses();
 }
 
-/// Of a surplus, from the connections that the analysis has named to all that have a part in it.
-void node_graph::spread_blame() {
+/// From the connections that have failed to all that have a part in it.
+void node_graph::spread_blame(d_status_code worst) {
     std::vector<d_node *> directions;
     for_each_dimension([&directions](d_node &dimension) {
         if (dimension.has_aspect(ASPECT_DIRECTION) && !dimension.computes_value())
@@ -371,7 +372,7 @@ void node_graph::spread_blame() {
 
     std::vector<connector *> stated;
     for_each_application_connection([&stated](connector &connection) { stated.push_back(&connection); });
-    blame_what_others_act_for(stated);
+    blame_what_others_act_for(stated, worst);
 }
 
 // Numbers that cannot be worked with
