@@ -133,7 +133,9 @@ double axis_measure(const link_end &spoke) {
     const solve_geometry &first = *connection.hub_first_geometry()->shape;
     const solve_geometry &second = *connection.hub_second_geometry()->shape;
     if (first.folded_kind() == GRX_POINT)
-        return measure_of_leverage(extent_of_neighbours(axis), first.position() - second.position());
+        return connection.needs_direction_test()
+                   ? measure_of_leverage(extent_of_neighbours(axis), first.position() - second.position())
+                   : always_placeable;
     if (first.kind != GRX_LINE || !connection.needs_position_test())
         return always_placeable;
     const vector2 along = axis.shape->line_direction();
@@ -173,7 +175,9 @@ double link_measure(g_node &geometry) {
     case 1:
         return axis_measure(*links.get(0));
     case 2:
-        return is_ellipse ? always_placeable : two_link_measure(geometry, *links.get(0), *links.get(1));
+        return is_ellipse ? always_placeable
+                          : std::min({two_link_measure(geometry, *links.get(0), *links.get(1)),
+                                      axis_measure(*links.get(0)), axis_measure(*links.get(1))});
     case 3:
         return is_ellipse ? always_placeable : condition_of({&geometry, geometry.placement_variant, false});
     case 4:
