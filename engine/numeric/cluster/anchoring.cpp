@@ -275,16 +275,19 @@ std::optional<gauge> find_gauge(const numeric_cluster &cluster) {
     return std::abs(held.first.rate) > least_share * cluster.scale ? std::optional(held) : std::nullopt;
 }
 
-bool is_offset_family(const numeric_cluster &cluster) {
+bool is_lone_curve(const numeric_cluster &cluster) {
     const auto is_offset = [](const member_record &record) { return record.node->is_offset(); };
-    return !std::ranges::all_of(cluster.members, is_offset) &&
-           std::ranges::all_of(cluster.members, [&cluster](const member_record &record) {
-               return record.node->offset_base() == cluster.members.front().node->offset_base();
+    if (std::ranges::all_of(cluster.members, is_offset))
+        return false;
+    const g_node &curve = *cluster.members.front().node->offset_base();
+    return (curve.is_circle_kind() || curve.is_ellipse_like()) &&
+           std::ranges::all_of(cluster.members, [&curve](const member_record &record) {
+               return record.node->offset_base() == &curve;
            });
 }
 
 bool fix_lone_curve(numeric_cluster &cluster) {
-    assert(is_offset_family(cluster));
+    assert(is_lone_curve(cluster));
     member_record &record = *cluster.members.front().node->offset_base()->cluster_record;
     const g_node &curve = *record.node;
     if (curve.is_ellipse_like())

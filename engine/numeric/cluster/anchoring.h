@@ -28,8 +28,8 @@ bool anchor_scale(numeric_cluster &cluster);
 /// The two members whose places scaling changes most, each by one free unknown; none when nothing moves.
 std::optional<gauge> find_gauge(const numeric_cluster &cluster);
 
-/// Whether the members are one geometry, with any of its offsets. Needs no records.
-bool is_offset_family(const numeric_cluster &cluster);
+/// Whether the members are one curve that can be held, with any of its offsets. Needs no records.
+bool is_lone_curve(const numeric_cluster &cluster);
 
 /// Holds the radii, the direction and the offset distances of such a cluster as far as its constraints are
 /// too few to determine them; answers whether the solve is restricted by that.

@@ -134,8 +134,7 @@ iteration_result solve_dependent_equations(numeric_cluster &cluster) {
 class iteration_attempts {
 public:
     iteration_attempts(numeric_cluster &iterated, iteration_options options)
-        : cluster_(iterated), options_(options), is_lone_curve_(is_offset_family(iterated)),
-          holds_(iterated) {
+        : cluster_(iterated), options_(options), is_lone_curve_(is_lone_curve(iterated)), holds_(iterated) {
         const auto dropped =
             std::ranges::count(iterated.constraints, constraint_state::redundant, &constraint_record::state);
         if (options.restore || iterated.drag || !holds_.empty() || is_lone_curve_ || dropped > 0)

@@ -168,7 +168,7 @@ void note_freedoms(cluster_stepper &stepper) {
     for (member_record &record : cluster.members)
         record.freedom = member_freedom::not_theirs;
     // A lone curve is let go only when it cannot be held, which may differ from one solve to the next.
-    if (is_anchored(cluster) || is_offset_family(cluster) || !cluster.inequalities.empty())
+    if (is_anchored(cluster) || is_lone_curve(cluster) || !cluster.inequalities.empty())
         return;
     // What moves only with a radius that has to grow for that would look determined.
     if (holds_any(cluster, component_fix::at_lower_bound))
