@@ -169,13 +169,13 @@ bool cluster_stepper::find_least_squares_step() {
     return solver.solve_least_squares(jacobian, residuals, step);
 }
 
-bool cluster_stepper::find_free_step(bool has_independent_rows) {
+bool cluster_stepper::find_free_step(bool has_independent_rows, int choice) {
     // Freedoms often come in simple proportions, as 1 to -2 to 1. To those no evenly spaced numbers are a
     // match, but cosines of whole numbers never cancel out.
     const double length = slight_length();
     dense_vector wish(cluster.unknowns);
     for (int column = 0; column < cluster.unknowns; ++column)
-        wish[column] = length * std::cos(column);
+        wish[column] = length * std::cos((choice + 1) * column);
     residuals.zero();
     for (int row = 0; row < cluster.rows; ++row)
         for (const auto [column, value] : jacobian.row(row))

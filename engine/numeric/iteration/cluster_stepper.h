@@ -90,8 +90,9 @@ public:
     /// The step for a singular system; false when the equations do not depend on the unknowns at all.
     bool find_least_squares_step();
     /// A step along all freedoms that the linearised equations leave, of up to a slight length. Where the
-    /// equations depend on each other they may seem to leave more than there are.
-    bool find_free_step(bool has_independent_rows);
+    /// equations depend on each other they may seem to leave more than there are. Another `choice`, from 0
+    /// on, mixes them otherwise.
+    bool find_free_step(bool has_independent_rows, int choice = 0);
     /// What a free step may have in unknowns that are not free.
     double rounding_of_free_step() const { return 1e-6 * slight_length(); }
     /// How far the step moves the member, in its own unknowns.

@@ -12,6 +12,7 @@
 #include <cmath>
 #include <optional>
 #include <ranges>
+#include <vector>
 
 namespace sketch_solver {
 namespace {
@@ -121,27 +122,37 @@ void let_held_radii_grow(cluster_stepper &stepper) {
     stepper.begin_iteration();
 }
 
-/// Answers whether it has found a freedom, and moved the members along it. If not, they are where they were.
-bool leave_solution(cluster_stepper &stepper, bool is_regular) {
+/// A way along what the equations seem to leave at the solution, across all those that have `led_back` to it,
+/// each of length 1. Nothing when there is no other.
+std::optional<dense_vector> find_way(cluster_stepper &stepper, bool is_regular,
+                                     const std::vector<dense_vector> &led_back) {
+    stepper.linearise();
+    if (!stepper.find_free_step(is_regular, static_cast<int>(led_back.size())))
+        return std::nullopt;
+    dense_vector way = last_step(stepper);
+    for (const dense_vector &other : led_back)
+        way.subtract(other.scaled(other.dot(way)));
+    std::ranges::copy(way, stepper.step.begin());
+    // The other solve starts from the drawing, and could end just where a way back to it leads.
+    if (stepper.leads_towards_drawing())
+        way.scale(-1.0);
+    const double longest_part =
+        std::ranges::max(way | std::views::transform([](double part) { return std::abs(part); }));
+    if (longest_part < stepper.rounding_of_free_step())
+        return std::nullopt;
+    // What follows only with the square of a freedom shows after a long way. Close to another solution only
+    // a short one stays on the branch.
+    return way.scaled(2.0 * stepper.slight_length() / longest_part);
+}
+
+enum class way_end { other_solution, start, nowhere };
+
+/// Moves the members along a way to another solution. Where none is found, they are where they were.
+way_end go_along(cluster_stepper &stepper, dense_vector way, bool is_regular) {
     constexpr int most_tries = 6;
     // Less than this of a way is the error of a double root.
     constexpr double least_share = 1e-5;
     numeric_cluster &cluster = stepper.cluster;
-    stepper.linearise();
-    if (!stepper.find_free_step(is_regular))
-        return false;
-    // The other solve starts from the drawing, and could end just where a way back to it leads.
-    if (stepper.leads_towards_drawing())
-        stepper.step.scale(-1.0);
-    dense_vector way = last_step(stepper);
-    const double longest_part =
-        std::ranges::max(way | std::views::transform([](double part) { return std::abs(part); }));
-    if (!is_regular && longest_part < stepper.rounding_of_free_step())
-        return false;
-
-    // What follows only with the square of a freedom shows after a long way. Close to another solution only
-    // a short one stays on the branch.
-    way.scale(2.0 * stepper.slight_length() / longest_part);
     start_values solution;
     solution.save(cluster);
     for (int tries = 0; tries < most_tries; ++tries) {
@@ -150,13 +161,29 @@ bool leave_solution(cluster_stepper &stepper, bool is_regular) {
             if (!is_regular)
                 for (const member_record &record : cluster.members)
                     record.node->lower_mode_word(LEVEL_APPROXIMATE);
-            return true;
+            return way_end::other_solution;
         }
         solution.restore(cluster);
         stepper.begin_iteration();
         if (gone && length_of(*gone) < least_share * length_of(way))
-            return false;
+            return way_end::start;
         way = next_way(way, gone);
+    }
+    return way_end::nowhere;
+}
+
+/// Answers whether it has found a freedom, and moved the members along it. If not, they are where they were.
+bool leave_solution(cluster_stepper &stepper, bool is_regular) {
+    // A way along a freedom and a double root at once may lead back from both. A large cluster can have many
+    // double roots, and no time to leave them out one by one.
+    constexpr std::size_t most_ways = 4;
+    std::vector<dense_vector> led_back;
+    while (led_back.size() < most_ways) {
+        const std::optional<dense_vector> way = find_way(stepper, is_regular, led_back);
+        const way_end end = way ? go_along(stepper, *way, is_regular) : way_end::nowhere;
+        if (end != way_end::start)
+            return end == way_end::other_solution;
+        led_back.push_back(way->scaled(1.0 / length_of(*way)));
     }
     return false;
 }
