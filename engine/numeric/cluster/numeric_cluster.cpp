@@ -12,7 +12,6 @@
 #include "engine/numeric/curves/dependence_equation.h"
 #include "engine/numeric/iteration/iteration_storage.h"
 #include "engine/numeric/variables/term_equations.h"
-#include "engine/placement/geometry/geometry_extent.h"
 
 #include <cassert>
 #include <numbers>
@@ -91,8 +90,7 @@ double numeric_cluster::default_scale() {
 /// A full turn weighs as much as a move across the cluster. What turns is seen farther out than a small one
 /// extends, and must not swing there to spare a point a slight move.
 void numeric_cluster::use_angular_factor() const {
-    current_mode_record().angular_row_factor =
-        std::max(scale / (2.0 * std::numbers::pi), seen_reach_of_lines());
+    current_mode_record().angular_row_factor = std::max(scale / (2.0 * std::numbers::pi), reach_of_lines);
 }
 
 void numeric_cluster::add_member(g_node *geometry) {

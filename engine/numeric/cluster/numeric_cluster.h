@@ -227,6 +227,7 @@ public:
 
     double scale = 0.0;             ///< the larger side of the box around the cluster
     double scale_with_origin = 0.0; ///< the same with (0, 0) in the box: bounds the rounding errors
+    double reach_of_lines = 0.0;    ///< how far out what turns is seen, however small the cluster
     vector2 centre{};
 
     bool analysing = false; ///< the equations are those of the analysis

@@ -138,6 +138,8 @@ void numeric_cluster::set_scale() {
         scale = std::max(scale, least_reach_of_lines());
         scale_with_origin = std::max(scale_with_origin, scale);
     }
+    // Lines alone tell no size: where they are to run through one place, only errors set them apart.
+    reach_of_lines = has_extent ? seen_reach_of_lines() : least_reach_of_lines();
     use_angular_factor();
 }
 
