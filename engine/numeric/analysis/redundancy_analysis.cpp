@@ -58,12 +58,25 @@ bool redundancy_analysis::finds_nothing_redundant() {
 
     start_values start;
     start.save(cluster);
-    const bool logic_holds = solve_logical_constraints() && trials.polish();
+    const bool logic_holds =
+        solve_logical_constraints() && (trials.polish() || solves_beside_singular_place());
     renumber_rows(cluster, any_equation);
     if (logic_holds && stepper.has_independent_rows())
         return true;
     start.restore(cluster);
     return false;
+}
+
+/// Where branches of solutions cross, constraints look dependent that are not, and a solution next to that
+/// place cannot be polished. Along a branch the freedoms lead away from there; what is implied stays so.
+bool redundancy_analysis::solves_beside_singular_place() {
+    constexpr int most_steps = 6;
+    if (cluster.pass != cluster_pass::thorough)
+        return false;
+    stepper.linearise();
+    return stepper.find_free_step(true) &&
+           stepper.take_whole_step({.holds_radii = false}) == step_outcome::taken &&
+           trials.polish(most_steps);
 }
 
 redundancy_verdict redundancy_analysis::classify_redundancy() {

@@ -53,6 +53,7 @@ public:
 
 private:
     bool solve_logical_constraints();
+    bool solves_beside_singular_place();
     bool all_rows_independent();
     bool independent_at_another_place();
     bool drop_surplus_rows(bool with_values);

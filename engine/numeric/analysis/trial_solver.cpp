@@ -31,8 +31,7 @@ bool are_twins(const std::vector<bool> &row_flags, int rows) {
 trial_solver::trial_solver(cluster_stepper &cluster_steps)
     : stepper(cluster_steps), cluster(stepper.cluster) {}
 
-bool trial_solver::polish() {
-    constexpr int most_steps = 2;
+bool trial_solver::polish(int most_steps) {
     for (int steps = 0; steps < most_steps && !stepper.converged(accuracy::rounding); ++steps) {
         stepper.linearise();
         if (!stepper.find_newton_step() || stepper.take_whole_step(unbounded_step) != step_outcome::taken)
