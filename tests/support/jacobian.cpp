@@ -276,6 +276,17 @@ matrix_row damped_step(const std::vector<matrix_row> &rows, const matrix_row &re
 
 } // namespace
 
+row_space::row_space(std::vector<matrix_row> rows) {
+    const auto squared_length = [](const matrix_row &row) { return inner(row, row); };
+    for (auto rest = rows.begin(); rest != rows.end(); ++rest) {
+        std::iter_swap(rest, std::ranges::max_element(rest, rows.end(), {}, squared_length));
+        if (!add(*rest))
+            return;
+        for (auto later = rest + 1; later != rows.end(); ++later)
+            add_multiple(*later, -inner(*later, basis_.back()), basis_.back());
+    }
+}
+
 matrix_row row_space::part_in_null_space(matrix_row row) const {
     // The second round takes out what rounding has left of the first.
     for (int round = 0; round < 2; ++round)
@@ -453,10 +464,7 @@ std::vector<matrix_row> sketch_equations::jacobian(const configuration &at) cons
 }
 
 row_space sketch_equations::span_of_jacobian(const configuration &at) const {
-    row_space span;
-    for (matrix_row &row : jacobian(at))
-        span.add(std::move(row));
-    return span;
+    return row_space(jacobian(at));
 }
 
 int sketch_equations::unknown_count_of(std::size_t geometry_index) const {

@@ -16,6 +16,11 @@ using matrix_row = std::vector<double>;
 /// An orthonormal basis of the rows that were added.
 class row_space {
 public:
+    row_space() = default;
+    /// Of all the rows, the clearest first: after one that adds next to nothing, another would seem to add
+    /// something, too, for the errors of the first.
+    explicit row_space(std::vector<matrix_row> rows);
+
     /// False when the row is a combination of the earlier ones.
     bool add(matrix_row row);
     /// Takes back the latest rows.
