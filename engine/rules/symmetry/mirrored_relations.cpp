@@ -19,6 +19,15 @@ bool would_touch_alike(const mirrored_keys &keys, const solve_geometry &axis) {
     return keys.far().kind == GRX_LINE ? near_sides_mirrored(keys, axis) : circles_touch_alike(keys);
 }
 
+/// Of the symmetry that makes a held line the image of another one, parallel to the axis; null for any other
+/// reason.
+hub_node *hub_between_held_lines(const mirror_image &image, const g_node &axis) {
+    hub_node *hub = image.reason ? image.reason->hub_of() : nullptr;
+    if (!hub || !image.node->is_line() || !image.node->same_direction_label(axis))
+        return nullptr;
+    return fixedness_of({hub->end_1_geometry(), hub->end_2_geometry()}) != FIXEDNESS_FREE ? hub : nullptr;
+}
+
 } // namespace
 
 bool relation_images::propagate_relation_through_symmetry(d_node &relation) {
@@ -56,8 +65,13 @@ bool relation_images::reach(const d_node &relation, const image_pair &pair) {
 bool relation_images::step(d_node &relation, const image_pair &from, const g_node &axis) {
     const mirror_image first = mirrors_.image_of(*from.first, axis);
     const mirror_image second = mirrors_.image_of(*from.second, axis);
-    const image_pair to{first.node, second.node};
-    if (!first || !second || !reach(relation, to))
+    if (!first || !second)
+        return false;
+    image_pair to{first.node, second.node, nullptr, from.placed_axis};
+    for (const mirror_image &image : {first, second})
+        if (hub_node *hub = hub_between_held_lines(image, axis))
+            to.placed_axis = hub;
+    if (!reach(relation, to))
         return false;
     for (d_node *reason : {first.reason, second.reason})
         if (reason)
@@ -92,11 +106,23 @@ bool relation_images::retire_image(d_node &relation, const image_pair &from, ima
     to.stated = &image;
     if (image.type == GRX_COINCIDENT && (mirrors_.is_axis(*to.first) || mirrors_.is_axis(*to.second)))
         mirrors_.note_grounds(image, kept_.members());
+    if (image.is_out_of_play())
+        return retire_placed_axis(to);
     if (!image.is_shared_distance())
         return image.retire(PRUNED);
     // Whatever is as long as the image is as long as the original.
     merge_value_nodes(*image.value_node(), *relation.value_node());
     equal_images_.push(&image);
+    return true;
+}
+
+/// Held geometry has a relation and its image, which cannot go. So the symmetries on the way from one to the
+/// other say something twice.
+bool relation_images::retire_placed_axis(const image_pair &between_held) {
+    hub_node *hub = between_held.placed_axis;
+    if (!hub || !hub->retire_connections(PRUNED))
+        return false;
+    mirrors_.note_grounds(*hub->spokes[0], kept_.members());
     return true;
 }
 

@@ -23,12 +23,15 @@ private:
         g_node *first;
         g_node *second;
         const d_node *stated = nullptr; ///< the relation, or the image of it, that joins the two
+        /// The last on the way here that only says where between two held lines its axis runs.
+        hub_node *placed_axis = nullptr;
     };
 
     bool step(d_node &relation, const image_pair &from, const g_node &axis);
     bool add_image(const d_node &relation, const image_pair &from, const image_pair &to, const g_node &axis);
     bool retire_image(d_node &relation, const image_pair &from, image_pair &to, const g_node &axis);
     bool reach(const d_node &relation, const image_pair &pair);
+    bool retire_placed_axis(const image_pair &between_held);
 
     mirror_map &mirrors_;
     rule_mode mode_;
