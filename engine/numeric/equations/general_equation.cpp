@@ -1,6 +1,7 @@
 #include "engine/numeric/equations/general_equation.h"
 
 #include "engine/base/angles.h"
+#include "engine/base/resolution_context.h"
 #include "engine/graph/d_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
@@ -10,6 +11,7 @@
 #include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/placement/sides/side_codes.h"
 
+#include <algorithm>
 #include <limits>
 
 namespace sketch_solver {
@@ -230,7 +232,12 @@ double general_equation::measure() {
 
 bool general_equation::is_satisfied(const dense_vector &residuals, double linear_tolerance,
                                     double angular_tolerance) const {
-    return rows_within(residuals, compared == quantity::angle ? angular_tolerance : linear_tolerance);
+    if (compared == quantity::angle)
+        return rows_within(residuals, angular_tolerance);
+    // Of two distances that share a value, one may be too long and the other too short.
+    const bool is_half_of_pair = connection.is_shared_distance();
+    return rows_within(residuals, is_half_of_pair ? std::min(linear_tolerance, 0.5 * linear_resolution())
+                                                  : linear_tolerance);
 }
 
 } // namespace sketch_solver
