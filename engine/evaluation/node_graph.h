@@ -322,8 +322,6 @@ private:
     bool make_plan(listed_geometries listed);
     bool plan_and_solve(listed_geometries listed);
     bool plan_and_solve_again(listed_geometries listed);
-    bool revise_choices(listed_geometries listed);
-    bool reverse_close_choices(listed_geometries listed);
     bool drop_needless_choices(listed_geometries listed);
     bool is_wholly_solved() const;
     bool apply_chirality_requests();

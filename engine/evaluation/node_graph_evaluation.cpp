@@ -22,9 +22,8 @@
 namespace sketch_solver {
 namespace {
 
-/// Whether the solution shows what the choice has left apart as one, too. To be called after the last stage.
-bool was_needless(const identity_choice &choice) {
-    const g_node &first = *choice.left_apart[0], &second = *choice.left_apart[1];
+/// To be called after the last stage.
+bool are_one_in_both_stages(const g_node &first, const g_node &second) {
     if (!are_identical(*first.shape, *second.shape))
         return false;
     const evaluation_mode_scope trial(MODE_THIRD_ON_SECOND);
@@ -42,7 +41,7 @@ void node_graph::evaluate(listed_geometries listed, solve_mode mode) {
         return;
     // A plan uses up the requests, so a second one would not know them.
     const bool may_plan_again = chirality_requests.empty();
-    const bool completed = plan_and_solve(listed) && (!may_plan_again || revise_choices(listed));
+    const bool completed = plan_and_solve(listed) && (!may_plan_again || drop_needless_choices(listed));
     identity_choices_ = {};
     if (!completed) {
         abandon_evaluation();
@@ -74,31 +73,11 @@ bool node_graph::is_wholly_solved() const {
     return holds;
 }
 
-bool node_graph::revise_choices(listed_geometries listed) {
-    if (identity_choices_.made.empty())
-        return true;
-    return is_wholly_solved() ? drop_needless_choices(listed) : reverse_close_choices(listed);
-}
-
-bool node_graph::reverse_close_choices(listed_geometries listed) {
-    for (const identity_choice &choice : identity_choices_.made)
-        if (choice.is_close)
-            identity_choices_.reversed.push_back(choice.points);
-    if (identity_choices_.reversed.empty())
-        return true;
-    if (!plan_and_solve_again(listed))
-        return false;
-    if (is_wholly_solved() && std::ranges::none_of(identity_choices_.made, was_needless))
-        return true;
-    identity_choices_.reversed.clear();
-    return plan_and_solve_again(listed);
-}
-
 bool node_graph::drop_needless_choices(listed_geometries listed) {
     for (const identity_choice &choice : identity_choices_.made)
-        if (was_needless(choice))
+        if (are_one_in_both_stages(*choice.left_apart[0], *choice.left_apart[1]))
             identity_choices_.needless.push_back(choice.points);
-    if (identity_choices_.needless.empty())
+    if (identity_choices_.needless.empty() || !is_wholly_solved())
         return true;
     if (!plan_and_solve_again(listed))
         return false;

@@ -11,26 +11,20 @@ class g_node;
 /// Two lines that meet the same two points, or mirror them alike, are one line, or the points are one. So it
 /// is with two circles and three points. Where nothing proves which, a rule has to choose. If the solution
 /// shows the other two as one, too, the rest of the figure implies that: the choice was needless, and has
-/// taken a freedom away. Where the drawing hardly prefers either, and the figure cannot be solved with the
-/// one, it may be with the other.
+/// taken a freedom away.
 struct identity_choice {
     /// Serial numbers of the application's geometry at the two points. They outlive the plan.
     std::array<int, 2> points;
     /// Nodes of the plan.
     std::array<g_node *, 2> left_apart;
-    bool is_close = false; ///< both answers lie within the errors of a drawing
 };
 
 struct identity_choices {
     std::vector<identity_choice> made;          ///< by the present plan; not those that the application made
     std::vector<std::array<int, 2>> needless{}; ///< the points of those that no plan is to make again
-    std::vector<std::array<int, 2>> reversed{}; ///< the points of those that are to be made the other way
 
     bool is_needless(const std::array<int, 2> &points) const {
         return std::ranges::find(needless, points) != needless.end();
-    }
-    bool is_reversed(const std::array<int, 2> &points) const {
-        return std::ranges::find(reversed, points) != reversed.end();
     }
 };
 

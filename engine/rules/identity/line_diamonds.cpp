@@ -93,18 +93,6 @@ zero_diamond_choice zero_diamond_proposal(const diamond &lines, fixed_directions
     return gap < way_of_turn(lines.x(), lines.y(), corner, fixed) ? GRX_ZD_POINTS : GRX_ZD_LINES;
 }
 
-/// Whether the drawing would hardly change either way. By hand nothing is drawn truer than to about a degree.
-bool is_close_choice(const diamond &lines, fixed_directions &fixed) {
-    const double slight = 0.02 * current_mode_record().box.largest_side();
-    const vector2 corner = place_of(lines.p());
-    return (corner - place_of(lines.q())).length() < slight &&
-           way_of_turn(lines.x(), lines.y(), corner, fixed) < slight;
-}
-
-zero_diamond_choice other_than(zero_diamond_choice choice) {
-    return choice == GRX_ZD_LINES ? GRX_ZD_POINTS : GRX_ZD_LINES;
-}
-
 /// GRX_ZD_DEFAULT if the application cannot be asked or leaves it to us.
 zero_diamond_choice ask_zero_diamond(const diamond &lines, zero_diamond_choice proposal) {
     const g_node *x = application_member(representative_diamond_line(*lines.p_x, *lines.q_x));
@@ -177,17 +165,10 @@ private:
             return retire_implied_contact(lines);
         const zero_diamond_choice proposal = zero_diamond_proposal(lines, held_);
         const zero_diamond_choice answer = ask_zero_diamond(lines, proposal);
-        if (answer != GRX_ZD_DEFAULT) {
-            unite(lines, answer);
-            return;
-        }
-        const zero_diamond_choice own = choices_.is_reversed(points) ? other_than(proposal) : proposal;
-        const bool is_close = is_close_choice(lines, held_);
-        if (unite(lines, own) && points[0] != 0)
-            choices_.made.push_back({points,
-                                     own == GRX_ZD_LINES ? std::array{&lines.p(), &lines.q()}
-                                                         : std::array{&lines.x(), &lines.y()},
-                                     is_close});
+        const bool is_own_choice = answer == GRX_ZD_DEFAULT;
+        if (unite(lines, is_own_choice ? proposal : answer) && is_own_choice && points[0] != 0)
+            choices_.made.push_back({points, proposal == GRX_ZD_LINES ? std::array{&lines.p(), &lines.q()}
+                                                                      : std::array{&lines.x(), &lines.y()}});
     }
 
     /// The rest of the figure implies one of the four. The line that keeps both of its own may be held by
