@@ -38,20 +38,27 @@ private:
         return first.opposite_direction_label(second) || can_relate(first, second);
     }
 
-    void make_perpendicular(g_node &first, g_node &second) {
+    void relate(g_node &first, dimension_type_code type, g_node &second) {
         if (!can_relate(first, second))
             return;
-        first.add_internal_constraint(GRX_PERPENDICULAR, second, graph_.internal_d_list);
+        first.add_internal_constraint(type, second, graph_.internal_d_list);
         changed_ = true;
     }
 
-    /// States the right angle, if `implied` can give way for it.
-    bool make_perpendicular_instead(const figure &f, g_node &first, g_node &second, link_end &implied) {
+    void make_perpendicular(g_node &first, g_node &second) { relate(first, GRX_PERPENDICULAR, second); }
+
+    /// States the relation, if `implied` can give way for it.
+    bool relate_instead(const figure &f, g_node &first, dimension_type_code type, g_node &second,
+                        link_end &implied) {
         if (!f.stands() || implied.dimension()->is_out_of_play())
             return false;
-        make_perpendicular(first, second);
+        relate(first, type, second);
         changed_ |= f.prune(&implied);
         return true;
+    }
+
+    bool make_perpendicular_instead(const figure &f, g_node &first, g_node &second, link_end &implied) {
+        return relate_instead(f, first, GRX_PERPENDICULAR, second, implied);
     }
 
     void try_tangent(g_node &circle, g_node &tangent, link_end &touch) {
@@ -62,6 +69,7 @@ private:
         if (g_node *contact = f.crossing(&circle, &tangent); contact && lie_apart(*contact, circle)) {
             perpendicular_at_tangency(f, circle, tangent, *contact, touch);
             perpendicular_by_congruent_circle(f, circle, tangent, *contact, touch);
+            parallel_axis_between_contacts(f, circle, tangent, *contact);
         }
     }
 
@@ -142,6 +150,21 @@ private:
                 if (is_or_can_be_perpendicular(tangent, second) && f.tangency(&circle, &second))
                     make_perpendicular_instead(f, tangent, second, touch);
             }
+        }
+    }
+
+    /// Two parallel tangents touch a circle at the ends of a diameter, and the axis between these ends is
+    /// parallel, too.
+    void parallel_axis_between_contacts(const figure &tangency, g_node &circle, g_node &tangent,
+                                        g_node &contact) {
+        for (const auto [hub, spoke] : few_neighbours(contact, GRX_SYMMETRIC_SPOKE)) {
+            g_node &opposite = *spoke.other_node(), &axis = *spoke.dimension()->third_geometry();
+            figure f = tangency;
+            f.use(&spoke);
+            link_end *on_circle = incidence_of(opposite, circle);
+            if (on_circle && can_relate(axis, tangent) && lie_apart(contact, opposite) &&
+                f.tangency(&circle, f.parallel_through(&opposite, &tangent)))
+                relate_instead(f, axis, GRX_PARALLEL, tangent, *on_circle);
         }
     }
 
