@@ -127,6 +127,8 @@ void mechanism::add_condition(const dimension &source) {
         }
     }
     added.branch = chosen;
+    added.is_nearest = source.type == GRX_DISTANCE && source.direction_kind == GRX_NOT_DIRECTED &&
+                       is_between_closest_points(added);
     conditions_.push_back(added);
 }
 
@@ -181,6 +183,17 @@ void mechanism::add_residuals(const condition &held, numbers &out) const {
         return add_identity(a, b, size_, out);
     add_parallelism(a, b, size_, out);
     out.push_back(gap(a, b, held.branch, along) - value);
+}
+
+/// Whether no other pair of sides is nearer. A circle across a line has its far side there only while its
+/// centre does not cross.
+bool mechanism::is_between_closest_points(const condition &held) const {
+    const figure &a = figures_[held.ends[0]], &b = figures_[held.ends[1]];
+    const double least = std::abs(gap(a, b, held.branch)) - 1e-9 * size_;
+    for (unsigned other = 0; other < branches_of_gap; ++other)
+        if (std::abs(gap(a, b, other)) < least)
+            return false;
+    return true;
 }
 
 void mechanism::add_misses(const std::vector<aim> &aims, const figure &from, numbers &out) const {
@@ -368,6 +381,9 @@ void mechanism::follow(int most_steps) {
         return is_set(shape) ? shape.radius < 0.05
                              : each.component == 2 && shape.radius < smallest_radius * size_;
     };
+    const auto has_lost_closest_points = [this](const condition &held) {
+        return held.is_nearest && !is_between_closest_points(held);
+    };
     double reach = longest_step * size_;
     for (int steps = 0; steps < most_steps; ++steps) {
         linearise();
@@ -378,7 +394,9 @@ void mechanism::follow(int most_steps) {
             if (reach < shortest_step * size_)
                 return;
             move_by(step, reach / length);
-            const bool is_possible = return_to_conditions() && std::ranges::none_of(unknowns_, has_vanished);
+            const bool is_possible = return_to_conditions() &&
+                                     std::ranges::none_of(unknowns_, has_vanished) &&
+                                     std::ranges::none_of(conditions_, has_lost_closest_points);
             if (is_possible && miss() < missed)
                 break;
             is_smooth_ = is_smooth_ && (is_possible || reach > 0.1 * longest_step * size_);

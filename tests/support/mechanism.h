@@ -52,6 +52,7 @@ private:
         const dimension *source;
         std::vector<std::size_t> ends; ///< in `figures_`, and last the line of a directed distance
         unsigned branch = 0;           ///< the signs under which it holds
+        bool is_nearest = false;       ///< a distance between the closest points, which it stays
     };
 
     struct unknown {
@@ -61,6 +62,7 @@ private:
 
     void add_condition(const dimension &source);
     void add_residuals(const condition &held, numbers &out) const;
+    bool is_between_closest_points(const condition &held) const;
     void add_misses(const std::vector<aim> &aims, const figure &from, numbers &out) const;
     numbers residuals() const;
     void shift(const unknown &changed, double amount);
