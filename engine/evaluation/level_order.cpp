@@ -3,6 +3,7 @@
 #include "engine/evaluation/node_graph.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/three_link_patterns.h"
+#include "engine/nodes/planning/two_link_measure.h"
 
 #include <algorithm>
 #include <cmath>
@@ -125,9 +126,13 @@ bool is_ready_but_loosely_held(g_node &ready) {
     const bool has_other_source = ready.local_code == LOCAL_SYMMETRIC_PAIR || is_end_of_spoke_chain(ready) ||
                                   std::ranges::any_of(involved_nodes(ready), takes_radius_from_others);
     const bool is_axis = links.size() == 1 && links.top()->connection()->type == GRX_SYMMETRY_AXIS_SPOKE;
-    return (is_axis || links.size() >= 2) && links.size() <= 4 &&
-           (has_other_source || !std::ranges::all_of(links, has_held_far)) &&
-           (is_held_loosely(ready, local_measure_of(ready)) || is_drawn_beside_its_points(ready));
+    if ((!is_axis && links.size() < 2) || links.size() > 4 ||
+        (!has_other_source && std::ranges::all_of(links, has_held_far)))
+        return false;
+    // An axis that turns carries off all that it mirrors, while an image can follow it alone.
+    const double measure = local_measure_of(ready);
+    return is_held_loosely(ready, measure) || (is_axis && measure < held_at_right_angles) ||
+           is_drawn_beside_its_points(ready);
 }
 
 bool level_compare::operator()(const level_entry &below, const level_entry &above) const {

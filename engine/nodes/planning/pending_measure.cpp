@@ -132,10 +132,11 @@ double axis_measure(const link_end &spoke) {
     const g_node &axis = *spoke.owner_node();
     const solve_geometry &first = *connection.hub_first_geometry()->shape;
     const solve_geometry &second = *connection.hub_second_geometry()->shape;
+    // An image swings by twice the angle by which its axis turns.
     if (first.folded_kind() == GRX_POINT)
-        return connection.needs_direction_test()
-                   ? measure_of_leverage(extent_of_neighbours(axis), first.position() - second.position())
-                   : always_placeable;
+        return connection.needs_direction_test() ? measure_of_leverage(2.0 * extent_of_neighbours(axis),
+                                                                       first.position() - second.position())
+                                                 : always_placeable;
     if (first.kind != GRX_LINE || !connection.needs_position_test())
         return always_placeable;
     const vector2 along = axis.shape->line_direction();
