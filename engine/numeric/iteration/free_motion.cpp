@@ -66,6 +66,13 @@ bool agree(const dense_vector &way, const dense_vector &gone) {
     return length_of(way.minus(gone)) < most_difference * length_of(way);
 }
 
+/// The other solve starts from the drawing, and could end just where a way back to it leads.
+void turn_away_from_drawing(cluster_stepper &stepper, dense_vector &way) {
+    std::ranges::copy(way, stepper.step.begin());
+    if (stepper.leads_towards_drawing())
+        way.scale(-1.0);
+}
+
 /// Where equations depend on each other, part of a way leads nowhere. What is left of it is a freedom if it
 /// leads on at another distance too, and not to the same place again.
 dense_vector next_way(const dense_vector &way, const std::optional<dense_vector> &gone) {
@@ -132,10 +139,6 @@ std::optional<dense_vector> find_way(cluster_stepper &stepper, bool is_regular,
     dense_vector way = last_step(stepper);
     for (const dense_vector &other : led_back)
         way.subtract(other.scaled(other.dot(way)));
-    std::ranges::copy(way, stepper.step.begin());
-    // The other solve starts from the drawing, and could end just where a way back to it leads.
-    if (stepper.leads_towards_drawing())
-        way.scale(-1.0);
     const double longest_part =
         std::ranges::max(way | std::views::transform([](double part) { return std::abs(part); }));
     if (longest_part < stepper.rounding_of_free_step())
@@ -156,6 +159,7 @@ way_end go_along(cluster_stepper &stepper, dense_vector way, bool is_regular) {
     start_values solution;
     solution.save(cluster);
     for (int tries = 0; tries < most_tries; ++tries) {
+        turn_away_from_drawing(stepper, way);
         const std::optional<dense_vector> gone = follow(stepper, way, is_regular);
         if (gone && agree(way, *gone)) {
             if (!is_regular)
