@@ -34,8 +34,9 @@ std::optional<dense_vector> follow(cluster_stepper &stepper, const dense_vector 
     const int most_steps = is_regular ? 4 : 60;
     constexpr double longest_return = 1.5;
     constexpr double damping_factor = 0.6;
-    // With less, what is free would follow the rounding errors.
-    constexpr double least_damping = 1e-7;
+    // With less, what is free would follow the rounding errors. Its square must also stand clear of them,
+    // or the linear solver takes the system for singular.
+    constexpr double least_damping = 1e-6;
     std::ranges::copy(way, stepper.step.begin());
     if (stepper.take_whole_step({.holds_radii = false}) != step_outcome::taken)
         return std::nullopt;
