@@ -243,8 +243,10 @@ placement_level pair_line_from_two_points_turning(const pair_move &first, const 
     if (std::abs(rise) > length + resolution)
         return LEVEL_NOT_PLACED;
 
+    // Where the way between the points is the rise, the run would be the root of a rounding error.
+    const bool is_upright = std::abs(length - std::abs(rise)) <= zero_tolerance();
     const bool double_root = std::abs(rise) >= length - resolution;
-    const double run = std::sqrt(std::max((length - rise) * (length + rise), 0.0));
+    const double run = is_upright ? 0.0 : std::sqrt(std::max((length - rise) * (length + rise), 0.0));
     const vector2 along = between / length;
     const auto direction_for = [&](double signed_run) {
         return unit_vector(signed_run * along - rise * along.perpendicular());
@@ -258,7 +260,7 @@ placement_level pair_line_from_two_points_turning(const pair_move &first, const 
     const vector2 middle = 0.5 * (first.position() + second.position());
     move_line_onto(line, middle - 0.5 * (first_offset + second_offset) * target_direction.perpendicular(),
                    target_direction, motion);
-    return double_root ? LEVEL_APPROXIMATE : LEVEL_EXACT;
+    return double_root && !is_upright ? LEVEL_APPROXIMATE : LEVEL_EXACT;
 }
 
 // ---- A point from two lines: the inverse of what would bring the lines to the point ----
