@@ -6,6 +6,8 @@
 #include "engine/rules/connections/connection_order.h"
 #include "engine/rules/symmetry/mirror_tests.h"
 
+#include <algorithm>
+
 namespace sketch_solver {
 
 namespace {
@@ -67,10 +69,10 @@ bool relation_images::step(d_node &relation, const image_pair &from, const g_nod
     const mirror_image second = mirrors_.image_of(*from.second, axis);
     if (!first || !second)
         return false;
-    image_pair to{first.node, second.node, nullptr, from.placed_axis};
+    image_pair to{first.node, second.node, nullptr, from.placed_axes};
     for (const mirror_image &image : {first, second})
         if (hub_node *hub = hub_between_held_lines(image, axis))
-            to.placed_axis = hub;
+            to.placed_axes.push_back(hub);
     if (!reach(relation, to))
         return false;
     for (d_node *reason : {first.reason, second.reason})
@@ -117,12 +119,14 @@ bool relation_images::retire_image(d_node &relation, const image_pair &from, ima
 }
 
 /// Held geometry has a relation and its image, which cannot go. So the symmetries on the way from one to the
-/// other say something twice.
+/// other say something twice. But a way there and back over an axis says nothing of where that runs.
 bool relation_images::retire_placed_axis(const image_pair &between_held) {
-    hub_node *hub = between_held.placed_axis;
-    if (!hub || !hub->retire_connections(PRUNED))
+    const auto &axes = between_held.placed_axes;
+    const auto is_placed = [&axes](const hub_node *hub) { return std::ranges::count(axes, hub) % 2 == 1; };
+    const auto placed = std::ranges::find_if(axes, is_placed);
+    if (placed == axes.end() || !(*placed)->retire_connections(PRUNED))
         return false;
-    mirrors_.note_grounds(*hub->spokes[0], kept_.members());
+    mirrors_.note_grounds(*(*placed)->spokes[0], kept_.members());
     return true;
 }
 
