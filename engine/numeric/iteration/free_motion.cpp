@@ -17,6 +17,10 @@
 namespace sketch_solver {
 namespace {
 
+/// With less, what is free would follow the rounding errors. Its square must also stand clear of them, or the
+/// linear solver takes the system for singular.
+constexpr double least_damping = 1e-6;
+
 double length_of(const dense_vector &way) { return std::sqrt(way.squared_norm()); }
 
 /// The step in the unknowns alone, without the room that the solvers need behind them.
@@ -34,9 +38,6 @@ std::optional<dense_vector> follow(cluster_stepper &stepper, const dense_vector 
     const int most_steps = is_regular ? 4 : 60;
     constexpr double longest_return = 1.5;
     constexpr double damping_factor = 0.6;
-    // With less, what is free would follow the rounding errors. Its square must also stand clear of them,
-    // or the linear solver takes the system for singular.
-    constexpr double least_damping = 1e-6;
     std::ranges::copy(way, stepper.step.begin());
     if (stepper.take_whole_step({.holds_radii = false}) != step_outcome::taken)
         return std::nullopt;
@@ -154,8 +155,8 @@ enum class way_end { other_solution, start, nowhere };
 /// Moves the members along a way to another solution. Where none is found, they are where they were.
 way_end go_along(cluster_stepper &stepper, dense_vector way, bool is_regular) {
     constexpr int most_tries = 6;
-    // Less than this of a way is the error of a double root.
-    constexpr double least_share = 1e-5;
+    // Less than this of a way is the error of a double root, which the damping leaves.
+    constexpr double least_share = 100.0 * least_damping;
     numeric_cluster &cluster = stepper.cluster;
     start_values solution;
     solution.save(cluster);

@@ -852,5 +852,65 @@ TEST(a_singular_solution, leaves_determined_what_its_equations_hold_by_the_fourt
               "");
 }
 
+// That p15 lies on both c12 and l4, which touch, is a double root. It turns the line on which p14 is as far
+// from p15 as from p11, and so takes p14 back to where that crosses l13, though there they are one line. What
+// the damping leaves of the way must not pass for another solution.
+TEST(a_nearly_singular_solution, has_its_freedoms_found_though_the_first_way_leads_back) {
+    EXPECT_EQ(failure_of(R"(
+        circle c1 0.01158 0.01705 2.01484
+        circle c0 -0.00317 0.01702 1.01663
+        circle c10 6.01182 -0.00145 1.00278
+        line l16 7 0 0 -1 fixed
+        point p11 6 0 fixed
+        circle c12 5.98954 -0.00111 2.00555
+        line l18 7.9845 0.00794 -0.00161 -1.00038
+        line l6 -1.01453 0.00061 0.00038 1.00116
+        point p15 6.00219 1.9883
+        point p19 7.98273 0.00502
+        line l2 0.00846 1.01227 1.00161 0.00111
+        point p17 7.00653 0.0073
+        line l4 -0.00523 1.98698 0.99982 -0.00084
+        point p7 -0.98666 0.00415
+        point p14 5.99281 1.01022
+        line l13 5.98048 0.99991 1.00165 -0.00192
+        line l8 -1.9988 -0.0082 0.00089 1.00176
+        point p3 -0.00576 1.00881
+        parallel l18 l8
+        parallel l6 l8
+        equal_radius c12 c1
+        parallel l4 l2
+        coincident p19 l18
+        midpoint p11 p15 p14
+        distance p17 p3 7.0710678118654755
+        coincident c12 p15
+        tangent l18 c12
+        coincident p14 l13
+        coincident c0 p3
+        distance p19 c0 7
+        equal_radius c0 c10
+        tangent c10 l13
+        coincident p17 c10
+        perpendicular l18 l2
+        perpendicular l13 l6
+        parallel l6 l16
+        concentric c1 c0
+        tangent l13 c0
+        tangent c1 l4
+        distance p14 p7 7.0710678118654755
+        coincident l16 p17
+        concentric c10 p11
+        coincident l2 p3
+        concentric c10 c12
+        tangent l2 c0
+        coincident p15 l4
+        coincident p19 c12
+        tangent l16 c10
+        evaluate
+        expect-solved
+        expect-free p14 16
+    )"),
+              "");
+}
+
 } // namespace
 } // namespace sketch_solver::test
