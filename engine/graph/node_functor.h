@@ -103,8 +103,6 @@ public:
     bool cross_link(link_end &end) override;
     bool enter_image_source(g_node &image) override;
     bool enter_owned_node(g_node &owned) override;
-    bool enter_value_node(link_end &) override { return true; }
-    bool cross_value_node_link(link_end &) override { return true; }
 
 protected:
     /// `allowed` is the one retired connection that is crossed all the same; may be null.

@@ -283,7 +283,6 @@ scale_functor::scale_functor(const scaling_about_point &scaling, const connector
       factor_is_one_(std::abs(scaling.factor - 1.0) < epsilon) {}
 
 bool scale_functor::visit_node(g_node &geometry) {
-    // A distance that only hands its length on may lead to held geometry.
     if (geometry.status == RESOLVED || geometry.is_offset() || geometry.is_held())
         return false;
     if (!factor_is_one_ && !geometry.is_auxiliary_node())
@@ -291,9 +290,8 @@ bool scale_functor::visit_node(g_node &geometry) {
     return true;
 }
 
-bool scale_functor::enter_value_node(link_end &arrival) {
-    value_node_at(arrival).scale_value(scaling_.factor);
-    return true;
+bool scale_functor::cross_link(link_end &end) {
+    return !gives_shared_value(*end.dimension()) && non_angular_link_functor::cross_link(end);
 }
 
 bool group_assign_functor::visit_node(g_node &geometry) {

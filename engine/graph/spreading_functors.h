@@ -219,14 +219,15 @@ private:
 
 // ---- Groups ----
 
-/// Scales the unsolved geometry of a group, and the values that it shares.
+/// Scales the unsolved geometry of a group. No shared distance ties it together: one that is met only hands
+/// on its length, and is measured once the group has its size.
 class scale_functor final : public non_angular_link_functor {
 public:
     /// `anchor` is the retired connection that gives the group its size.
     scale_functor(const scaling_about_point &scaling, const connector *anchor);
 
     bool visit_node(g_node &geometry) override;
-    bool enter_value_node(link_end &arrival) override;
+    bool cross_link(link_end &end) override;
 
 private:
     scaling_about_point scaling_;
@@ -240,6 +241,7 @@ public:
 
     bool visit_node(g_node &geometry) override;
     bool cross_link(link_end &end) override;
+    bool enter_value_node(link_end &) override { return true; }
     bool cross_value_node_link(link_end &end) override { return end.is_enabled(); }
     bool enter_image_source(g_node &) override { return false; }
     bool enter_owned_node(g_node &) override { return false; }

@@ -175,14 +175,6 @@ std::optional<double> d4_value_node::measure_value() const {
     return end ? end->dimension()->measure(false) : std::nullopt;
 }
 
-void d4_value_node::scale_value(double factor) {
-    for (const link_end *end : value_links.all()) {
-        dimension_value_access &access = *end->connection()->access;
-        access.set_value(access.value() * factor);
-    }
-    value *= factor;
-}
-
 void d4_value_node::publish_value() {
     for (const link_end *end : value_links.all())
         if (end->connection()->cluster_record())

@@ -41,7 +41,6 @@ public:
 
     /// The value as the geometry has it now.
     virtual std::optional<double> measure_value() const { return std::nullopt; }
-    virtual void scale_value(double /*factor*/) {}
     /// Diagnoses a value that more than one pair of fixed geometries prescribes.
     virtual void finish_setup();
 
@@ -71,7 +70,6 @@ public:
     void follow_sides();
 
     std::optional<double> measure_value() const override;
-    void scale_value(double factor) override;
 
     d4_value_node *as_d4_value_node() override { return this; }
     bool size_unchanged() override;
