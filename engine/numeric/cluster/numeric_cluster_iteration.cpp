@@ -110,8 +110,8 @@ private:
     std::vector<constraint_record *> dropped_;
 };
 
-/// Goes on from a solution with equations that may depend on each other there.
-iteration_result solve_dependent_equations(numeric_cluster &cluster) {
+/// Goes on from where the members are, with equations that may depend on each other at the solution.
+iteration_result solve_dependent_equations(numeric_cluster &cluster, bool shows_freedoms) {
     iteration_result result = iteration_result::failed;
     cluster_builder builder(cluster);
     if (builder.build_stage_equations(false)) {
@@ -120,6 +120,8 @@ iteration_result solve_dependent_equations(numeric_cluster &cluster) {
             result = iteration_result::converged;
         else if (stepper.converged(accuracy::resolution))
             result = iteration_result::within_resolution;
+        if (has_converged(result) && shows_freedoms)
+            move_along_freedoms(stepper);
         if (has_converged(result))
             stepper.commit(result == iteration_result::converged ? accuracy::rounding : accuracy::resolution);
         else
@@ -249,9 +251,8 @@ private:
             return;
         const all_constraints_in_force scope(cluster_);
         const scoped_value as_stated(cluster_.trusted_contacts, contact_trust::none);
-        // The drawing is nearer to where they all hold than another solution of the rest is. Only a trial
-        // that has gone along a freedom must not lose it.
-        solve_all_together(misses_dropped && options_.use != solution_use::shows_freedoms);
+        // The drawing is nearer to where they all hold than another solution of the rest is.
+        solve_all_together(misses_dropped);
     }
 
     void solve_all_together(bool from_start) {
@@ -261,7 +262,9 @@ private:
             start_.restore(cluster_);
             follow_neighbours();
         }
-        const iteration_result result = solve_dependent_equations(cluster_);
+        // A trial that starts again has to go along the freedoms again, and finds those that all leave.
+        const bool shows_freedoms = from_start && options_.use == solution_use::shows_freedoms;
+        const iteration_result result = solve_dependent_equations(cluster_, shows_freedoms);
         if (has_converged(result) && !misses_constraint(constraint_state::in_force))
             outcome_.result = result;
         else
