@@ -3,6 +3,7 @@
 #include "engine/base/abort_check.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/nodes/groups/group_node.h"
+#include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/sets/set_node.h"
 #include "engine/numeric/cluster/anchoring.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
@@ -175,6 +176,9 @@ loose_cluster analyse_loose_cluster(g_node &seed) {
     const bool analyse_unsolved = current_options().analyse_unsolved;
     // Without leave to find some of it over-defined, constraints that are implied would not be looked at.
     const bool analyse_overdefined = current_options().analyse_overdefined;
+    // Two points that are drawn on one another give a line no more of a direction than links that repeat each
+    // other.
+    const bool has_doubtful_place = is_held_by_repetition(seed) || is_drawn_beside_its_points(seed);
     constexpr std::size_t most_members_to_analyse = 120;
     // Links that nearly repeat each other in the drawing often do so exactly in the solution, though it may
     // take the present values. An iteration then leaves the seed where it is drawn.
@@ -186,8 +190,8 @@ loose_cluster analyse_loose_cluster(g_node &seed) {
                                             .analyse_overdefined = analyse_overdefined}) ||
           is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved, .drop_repetition = true}) ||
           is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved, .allow_weak_rows = true}) ||
-          (is_held_by_repetition(seed) && is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved,
-                                                                         .allow_dependent_rows = true}))));
+          (has_doubtful_place && is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved,
+                                                                .allow_dependent_rows = true}))));
     const bool is_fit = can_hold && (has_inner_freedom(*cluster) || is_held_by_repetition(seed));
     return {std::move(cluster), is_fit};
 }

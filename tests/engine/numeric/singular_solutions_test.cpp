@@ -912,5 +912,39 @@ TEST(a_nearly_singular_solution, has_its_freedoms_found_though_the_first_way_lea
               "");
 }
 
+// What keeps the bisector upright is that both circles and the line between them touch in one place: it
+// passes through a point and the centre of a circle, which are drawn all but on one another.
+TEST(a_singular_solution, directs_a_line_through_two_points_drawn_as_one) {
+    EXPECT_EQ(failure_of(R"(
+        line axis 3 0 1 0 fixed
+        line above 3 2 1 0
+        line below 3 -2 1 0
+        point first 0 0
+        point second 4 0
+        circle held 4 0 3 fixed
+        circle left 0 0 2
+        circle right 4.001 0 2
+        line between 2 0 0 1
+        line image 6 0 0 1
+        midpoint below above second
+        tangent between left
+        tangent right image
+        tangent right between
+        concentric held second
+        parallel above axis
+        coincident second axis
+        midpoint above below first
+        tangent right left
+        perpendicular above between
+        midpoint image between second
+        angle below between 90
+        coincident first axis
+        evaluate
+        expect-solved
+        expect-near image 6 0 0.1
+    )"),
+              "");
+}
+
 } // namespace
 } // namespace sketch_solver::test
