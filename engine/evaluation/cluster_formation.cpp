@@ -122,11 +122,12 @@ private:
 };
 
 /// Whether the links nearly repeat each other in the drawing. They may well do so in the solution, as two
-/// distances do from lines that become parallel, and the geometry then has no place of its own. By hand
-/// nothing is drawn truer than to about a degree.
-bool is_held_by_repetition(const g_node &geometry) {
+/// distances do from lines that become parallel, or two points of a line that become one, and the geometry
+/// then has no place of its own. By hand nothing is drawn truer than to about a degree.
+bool is_held_by_repetition(g_node &geometry) {
     constexpr double least_measure = 0.02;
-    return geometry.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE) && geometry.measure < least_measure;
+    return geometry.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE) &&
+           (geometry.measure < least_measure || is_drawn_beside_its_points(geometry));
 }
 
 /// It takes no value from another cluster, so that the order of the two does not matter.
@@ -176,9 +177,6 @@ loose_cluster analyse_loose_cluster(g_node &seed) {
     const bool analyse_unsolved = current_options().analyse_unsolved;
     // Without leave to find some of it over-defined, constraints that are implied would not be looked at.
     const bool analyse_overdefined = current_options().analyse_overdefined;
-    // Two points that are drawn on one another give a line no more of a direction than links that repeat each
-    // other.
-    const bool has_doubtful_place = is_held_by_repetition(seed) || is_drawn_beside_its_points(seed);
     constexpr std::size_t most_members_to_analyse = 120;
     // Links that nearly repeat each other in the drawing often do so exactly in the solution, though it may
     // take the present values. An iteration then leaves the seed where it is drawn.
@@ -190,8 +188,8 @@ loose_cluster analyse_loose_cluster(g_node &seed) {
                                             .analyse_overdefined = analyse_overdefined}) ||
           is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved, .drop_repetition = true}) ||
           is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved, .allow_weak_rows = true}) ||
-          (has_doubtful_place && is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved,
-                                                                .allow_dependent_rows = true}))));
+          (is_held_by_repetition(seed) && is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved,
+                                                                         .allow_dependent_rows = true}))));
     const bool is_fit = can_hold && (has_inner_freedom(*cluster) || is_held_by_repetition(seed));
     return {std::move(cluster), is_fit};
 }

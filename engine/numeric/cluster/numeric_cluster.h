@@ -230,7 +230,8 @@ public:
     double reach_of_lines = 0.0;    ///< how far out what turns is seen, however small the cluster
     vector2 centre{};
 
-    bool analysing = false; ///< the equations are those of the analysis
+    bool surplus_holds = false; ///< there are more rows than unknowns, and the analysis has solved them all
+    bool analysing = false;     ///< the equations are those of the analysis
     /// The derivatives are for a step. The rank is judged as if the lines that are to be parallel were so.
     bool stepping = false;
     bool moved = false;             ///< the last iteration has moved a member

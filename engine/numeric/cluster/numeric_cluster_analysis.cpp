@@ -199,10 +199,12 @@ private:
         settle_dependent_rows(stepper);
         if (!stepper.converged(accuracy::resolution))
             return false;
-        // At a mere double root, all rows take the freedoms that were counted for them.
+        // At a mere double root, all rows take the freedoms that were counted for them. Of surplus rows none
+        // can.
+        const int surplus_rows = std::max(cluster.rows - cluster.unknowns, 0);
         const int dependent_rows = cluster.rows - stepper.rank_test().rank;
-        if (move_along_freedoms(stepper))
-            implied_freedoms = dependent_rows;
+        implied_freedoms = move_along_freedoms(stepper) ? dependent_rows : surplus_rows;
+        cluster.surplus_holds = surplus_rows > 0;
         return true;
     }
 
@@ -222,7 +224,8 @@ private:
     }
 
     bool is_refused_by_counting() const {
-        const bool has_surplus_rows = cluster.rows > cluster.unknowns;
+        // Whether dependent rows hold together is found by solving them, however many there are.
+        const bool has_surplus_rows = cluster.rows > cluster.unknowns && !allow_dependent_rows;
         if (has_surplus_rows && !allow_partial && !drop_repetition && !is_dragged_despite_surplus())
             return true;
         if (analyse_overdefined)

@@ -8,7 +8,6 @@
 #include "engine/numeric/cluster/cluster_builder.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
-#include "engine/numeric/iteration/damped_descent.h"
 #include "engine/numeric/iteration/drag_driver.h"
 #include "engine/numeric/iteration/free_motion.h"
 #include "engine/numeric/iteration/newton_driver.h"
@@ -116,10 +115,7 @@ iteration_result solve_dependent_equations(numeric_cluster &cluster, bool shows_
     cluster_builder builder(cluster);
     if (builder.build_stage_equations(false)) {
         cluster_stepper stepper(cluster);
-        if (settle_dependent_rows(stepper))
-            result = iteration_result::converged;
-        else if (stepper.converged(accuracy::resolution))
-            result = iteration_result::within_resolution;
+        result = solve_dependent_rows(stepper);
         if (has_converged(result) && shows_freedoms)
             move_along_freedoms(stepper);
         if (has_converged(result))

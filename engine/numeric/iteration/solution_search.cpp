@@ -172,8 +172,17 @@ private:
 
 } // namespace
 
+iteration_result solve_dependent_rows(cluster_stepper &stepper) {
+    if (settle_dependent_rows(stepper))
+        return iteration_result::converged;
+    return stepper.converged(accuracy::resolution) ? iteration_result::within_resolution
+                                                   : iteration_result::failed;
+}
+
 iteration_result search_solution(cluster_stepper &stepper, newton_options options) {
     const numeric_cluster &cluster = stepper.cluster;
+    if (cluster.surplus_holds && cluster.inequalities.empty())
+        return solve_dependent_rows(stepper);
     // A descent knows no inequalities, and a stage that is not the last leaves the hard cases to the next.
     if (!options.last_stage || !cluster.inequalities.empty() || cluster.rows > cluster.unknowns)
         return newton_driver(stepper, options).run();

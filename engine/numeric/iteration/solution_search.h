@@ -12,4 +12,7 @@ namespace sketch_solver {
 /// The same in every run. Leaves the members where the search ended: the caller commits or abandons that.
 iteration_result search_solution(cluster_stepper &stepper, newton_options options);
 
+/// Solves rows that may depend on each other at the solution, and be more than the unknowns.
+iteration_result solve_dependent_rows(cluster_stepper &stepper);
+
 } // namespace sketch_solver
