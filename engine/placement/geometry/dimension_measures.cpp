@@ -47,6 +47,16 @@ double gap_along(const std::optional<closest_pair> &points, std::optional<vector
     return direction ? points->gap_along(*direction) : points->gap();
 }
 
+/// Geometries that touch have no side. Where no help says which contact is meant, any will do, and there is
+/// no need to look for touch points.
+bool meet_anywhere(const solve_geometry &first, const solve_geometry &second,
+                   const dimension_value_access &access, double required) {
+    if (!(std::abs(required) < linear_resolution()) || access.has_help(first) || access.has_help(second))
+        return false;
+    const auto points = closest_points(first, second);
+    return points && std::abs(points->gap() - required) < linear_resolution();
+}
+
 } // namespace
 
 std::optional<double> radius_value_of(dimension_type_code type, const solve_geometry &shape) {
@@ -195,6 +205,8 @@ std::optional<double> measure_with_help(const solve_geometry &first, const solve
         return measure_by_kind_pair({&first, &second, const_cast<dimension_value_access *>(&access)});
     }
 
+    if (required && meet_anywhere(first, second, access, *required))
+        return required;
     curve_handle on_first(first), on_second(second);
     if (required && fit_help_points_to_value(first, second, access, code, *required, on_first, on_second))
         return required;
