@@ -21,19 +21,25 @@ bool is_along_null_space(const sketch_equations &equations, const configuration 
     return back && largest_move(start, *back) < 0.02 * largest_move(solution, start) + 1e-9;
 }
 
-/// Places farther and farther away at which the equations are missed by less than `most_miss`, along the null
+struct journey {
+    std::vector<configuration> stations;
+    /// No solution is near where it leads. A freedom may turn, but does not end.
+    bool ends = false;
+};
+
+/// Goes farther and farther away to where the equations are missed by less than `most_miss`, along the null
 /// space and as near to `direction` as that lets. The first steps are short, so that a double root is not
 /// left for another branch that passes by.
-std::vector<configuration> stations(const sketch_equations &equations, const configuration &from,
-                                    const matrix_row &direction, double most_miss) {
+journey travel(const sketch_equations &equations, const configuration &from, const matrix_row &direction,
+               double most_miss) {
     // Over three lengths: what turns with the eighth power of another turn moves by more than errors only
     // once that has turned by a third of a radian, which counts ten times.
     constexpr int most_stations = 36;
     constexpr double longest_step = 0.1;
     double distance = 0.002;
-    std::vector<configuration> found{from};
-    while (found.size() <= most_stations) {
-        const configuration &last = found.back();
+    journey gone{.stations = {from}};
+    while (gone.stations.size() <= most_stations) {
+        const configuration &last = gone.stations.back();
         matrix_row step = equations.span_of_jacobian(last).part_in_null_space(direction);
         const double length = std::sqrt(std::inner_product(step.begin(), step.end(), step.begin(), 0.0));
         if (length < 1e-6)
@@ -41,13 +47,14 @@ std::vector<configuration> stations(const sketch_equations &equations, const con
         for (double &entry : step)
             entry *= distance / length;
         std::optional<configuration> next = equations.solution_near(equations.stepped(last, step), most_miss);
+        gone.ends = !next;
         // Farther than that lies another branch.
         if (!next || largest_move(last, *next) > 2.0 * distance)
             break;
-        found.push_back(std::move(*next));
+        gone.stations.push_back(std::move(*next));
         distance = std::min(2.0 * distance, longest_step);
     }
-    return found;
+    return gone;
 }
 
 matrix_row random_shake(const sketch_equations &equations, double width, dice &random) {
@@ -144,11 +151,16 @@ bool neighbourhood::stands_still(std::size_t i) const {
     constexpr double beyond_errors = 1e-7;
     const configuration &solution = solutions_.front();
     dice random(2);
-    for (int left = most_ways; left > 0; --left)
-        for (const configuration &at :
-             stations(equations_, solution, random_shake(equations_, 1.0, random), equations_.solved_miss))
+    for (int left = most_ways; left > 0; --left) {
+        const journey gone =
+            travel(equations_, solution, random_shake(equations_, 1.0, random), equations_.solved_miss);
+        // What seems free up to there stands at a root of a high order, and its errors may take others along.
+        if (gone.ends)
+            return false;
+        for (const configuration &at : gone.stations)
             if (displacement(solution[i], at[i]) > beyond_errors || leaves_place_at(at, i))
                 return false;
+    }
     return true;
 }
 
@@ -159,7 +171,7 @@ bool neighbourhood::stands_still_within_resolution(std::size_t i) const {
     dice random(3);
     for (int left = most_ways; left > 0; --left)
         for (const configuration &at :
-             stations(equations_, solution, random_shake(equations_, 1.0, random), far_below_it))
+             travel(equations_, solution, random_shake(equations_, 1.0, random), far_below_it).stations)
             if (displacement(solution[i], at[i]) > beyond_resolution)
                 return false;
     return true;
