@@ -146,6 +146,7 @@ private:
     /// Whether the solution, which is good to the resolution only, satisfies the equations as far as the
     /// arithmetic allows. Then only what can move next to it is inexact, and the step tells how.
     bool finds_double_root();
+    bool project_on_freedoms(bool has_independent_rows, int frequency, double phase);
     /// Shortens the step so that no radius collapses and no parameter leaves its range; false when nothing is
     /// left of it.
     bool step_check();
