@@ -5,6 +5,8 @@
 
 #include "engine/rules/connections/link_searches.h"
 
+#include <algorithm>
+#include <cmath>
 #include <initializer_list>
 #include <span>
 #include <unordered_map>
@@ -70,6 +72,15 @@ inline bool are_drawn_apart(const g_node &first, const g_node &second, double si
 inline bool lines_cross(const g_node &first, const g_node &second) {
     return !first.same_direction_label(second) &&
            std::abs(cross(first.shape->line_direction(), second.shape->line_direction())) > 1.0 / 16.0;
+}
+
+/// A segment of known length that leads from a point to a line can end there in two places. Whether two of
+/// them end alike the drawing tells only where both plainly lean to one side `along` the line: what stands
+/// upright may lean either way.
+inline bool lean_to_one_side(vector2 along, vector2 first, vector2 second) {
+    constexpr double plainly = 1.0 / 16.0; // as in `lines_cross`
+    const double one = dot(unit_vector(first), along), other = dot(unit_vector(second), along);
+    return one * other > 0.0 && std::min(std::abs(one), std::abs(other)) > plainly;
 }
 
 /// How a circle lies to another that it touches.

@@ -27,10 +27,10 @@ bool become_images(const contact_facts &facts, const g_node &first, const g_node
         return false;
     if (const g_node *line = facts.line_of(*one, *other); line && line->opposite_direction_label(axis))
         return true;
-    // A line has two places as far from the middle. Next to its foot they are too near to tell them apart.
+    // A line has two places as far from the middle.
     const auto shows_image = [&](const g_node &line) {
-        const vector2 foot = project_point_on_line(place_of(middle), *line.shape);
-        return (image - place_of(second)).length() < (2.0 * foot - image - place_of(second)).length() / 4.0;
+        return lean_to_one_side(line.shape->line_direction(), image - place_of(middle),
+                                place_of(second) - place_of(middle));
     };
     const contact_facts::geometry_list through_other = facts.meeting(*other, &g_node::is_line);
     return std::ranges::any_of(facts.meeting(*one, &g_node::is_line), [&](const g_node *line) {

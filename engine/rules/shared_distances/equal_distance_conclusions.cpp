@@ -21,15 +21,6 @@ struct segment {
     vector2 run() const { return place_of(*end) - place_of(*start); }
 };
 
-/// Equal segments between parallel rails are parallel, or lean apart like the legs of a trapezoid. Only where
-/// both plainly lean to one side does the drawing tell; what stands upright may still lean either way.
-bool lean_to_one_side(const g_node &rail, vector2 first, vector2 second) {
-    constexpr double plainly = 1.0 / 16.0; // as in `lines_cross`
-    const vector2 along = rail.shape->line_direction();
-    const double one = dot(unit_vector(first), along), other = dot(unit_vector(second), along);
-    return one * other > 0.0 && std::min(std::abs(one), std::abs(other)) > plainly;
-}
-
 class conclusions {
 public:
     explicit conclusions(graph_contents &graph)
@@ -126,8 +117,9 @@ private:
                 return false;
             const vector2 a = place_of(*first.start), b = place_of(*first.end);
             const vector2 c = place_of(*second.start), d = place_of(*second.end);
+            // Between parallel rails they are parallel, or lean apart like the legs of a trapezoid.
             if (one.start_rail->same_direction_label(*one.end_rail))
-                return lean_to_one_side(*one.start_rail, b - a, d - c) &&
+                return lean_to_one_side(one.start_rail->shape->line_direction(), b - a, d - c) &&
                        relate_directions(*first.line, GRX_PARALLEL, *second.line);
             return first.line->same_direction_label(*second.line) && dot(b - a, d - c) > 0.0 &&
                    relate_directions(*one.start_rail, GRX_PARALLEL, *one.end_rail);
