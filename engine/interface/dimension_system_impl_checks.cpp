@@ -153,7 +153,9 @@ check_result check_labels(dimension_type_code &type, checked_geometries ends) {
     case GRX_DISTANCE:
         return check_line_distance(a, b);
     case GRX_SYMMETRIC:
-        return a.is_line() && known_parallel(a, b) ? GRX_CHECK_POSSIBLE : GRX_CHECK_UNKNOWN;
+        // About an axis across them, parallel lines are images only where they are one.
+        return a.is_line() && known_parallel(a, b) && known_parallel(a, *ends[2]) ? GRX_CHECK_POSSIBLE
+                                                                                  : GRX_CHECK_UNKNOWN;
     case GRX_EQUAL_DISTANCE:
         return are_unrelated_lines(a, b) || (ends.size() == 4 && are_unrelated_lines(*ends[2], *ends[3]))
                    ? GRX_CHECK_UNKNOWN
