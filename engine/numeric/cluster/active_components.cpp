@@ -122,12 +122,8 @@ bool is_always_active(const g_node &member) {
 /// Asks the member, and then all that share its component.
 template <class Test>
 bool any_alike(const numeric_cluster &cluster, g_node &member, Test test) {
-    return test(member) || std::ranges::any_of(cluster.members, [&](const member_record &record) {
-               g_node &other = *record.node;
-               return (other.same_set(member) || other.source_node() == member.source_node() ||
-                       other.offset_base() == &member) &&
-                      test(other);
-           });
+    return test(member) || std::ranges::any_of(cluster.members_alike(member),
+                                               [&test](g_node *alike) { return test(*alike); });
 }
 
 } // namespace

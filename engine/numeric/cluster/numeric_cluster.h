@@ -11,6 +11,7 @@
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 namespace sketch_solver {
@@ -159,6 +160,8 @@ public:
     g_node *representative(g_node *geometry);
     /// Those with the position label of `geometry`: the referred ones, last first, and then the members.
     std::span<const g_node *const> geometries_at(const g_node &geometry) const;
+    /// The other members that share the components of `geometry`: what is identical to it, and its offsets.
+    std::vector<g_node *> members_alike(g_node &geometry) const;
     static geometry_vars *vars_of(const g_node *geometry);
     static int own_code_of(const g_node *geometry);
 
@@ -272,8 +275,12 @@ private:
     std::unique_ptr<iteration_storage> kept_storage;
     /// Of the members of sets that constraints lead to.
     std::forward_list<member_record> images;
-    /// Sorted when first needed after `prepare_records`.
+    /// Something that only members which share components have in common.
+    using kinship = std::pair<int, const g_node *>;
+
+    // Sorted when first needed after `prepare_records`
     mutable std::vector<const g_node *> by_position_label;
+    mutable std::vector<std::pair<kinship, g_node *>> by_kinship;
 
     // The nodes of the records once more, since they are asked for while the records are not linked.
     std::unordered_set<const g_node *> member_nodes;

@@ -11,6 +11,10 @@
 namespace sketch_solver {
 namespace {
 
+// The first half of a kinship: a positive rigid label, or one of these with the geometry that they name.
+constexpr int kin_by_source = 0;
+constexpr int kin_by_offset_base = -1;
+
 void prepare_record(member_record &record, int code, vector2 cluster_centre) {
     record.node->cluster_record = &record;
     record.init(code);
@@ -59,6 +63,7 @@ void member_record::set_reference_point() {
 
 void numeric_cluster::prepare_records() {
     by_position_label.clear();
+    by_kinship.clear();
     has_real_geometry = false;
     int code = 0;
     for (member_record &record : members) {
@@ -138,6 +143,29 @@ std::span<const g_node *const> numeric_cluster::geometries_at(const g_node &geom
         std::ranges::stable_sort(by_position_label, {}, &g_node::centre_label);
     }
     return std::ranges::equal_range(by_position_label, geometry.centre_label, {}, &g_node::centre_label);
+}
+
+std::vector<g_node *> numeric_cluster::members_alike(g_node &geometry) const {
+    if (by_kinship.empty()) {
+        for (const member_record &record : members) {
+            g_node &member = *record.node;
+            by_kinship.push_back({{kin_by_source, member.source_node()}, &member});
+            if (member.rigid_label > 0)
+                by_kinship.push_back({{member.rigid_label, nullptr}, &member});
+            if (member.is_offset())
+                by_kinship.push_back({{kin_by_offset_base, member.offset_base()}, &member});
+        }
+        std::ranges::sort(by_kinship);
+    }
+    std::vector<g_node *> alike;
+    for (const kinship &shared :
+         {kinship(kin_by_source, geometry.source_node()), kinship(geometry.rigid_label, nullptr),
+          kinship(kin_by_offset_base, &geometry)})
+        for (const auto &[key, member] :
+             std::ranges::equal_range(by_kinship, shared, {}, &std::pair<kinship, g_node *>::first))
+            if (member != &geometry)
+                alike.push_back(member);
+    return alike;
 }
 
 g_node *numeric_cluster::representative(g_node *geometry) {
