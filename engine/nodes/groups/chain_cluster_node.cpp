@@ -179,25 +179,15 @@ void chain_cluster_node::mark_under_defined() {
 
 // ---- Carrying the last link back to the first geometry ----
 
-void chain_cluster_node::carry_to_start(solve_geometry &shape) const {
-    for (const link_end *spoke : spokes_ | std::views::reverse) {
-        const solve_geometry &third = *hub_at(*spoke).third_geometry()->shape;
-        if (is_mirror(*spoke))
-            reflect_in_line(shape, third);
-        else
-            shape.transform_by_current(motion_of_steps(third, -steps_over(*spoke)));
-    }
-}
-
 void chain_cluster_node::map_far_shape(const link_end &end, solve_geometry &far_shape) const {
     if (&end != &first_link_)
-        carry_to_start(far_shape);
+        carry_to_chain_start(spokes_, far_shape);
 }
 
 bool chain_cluster_node::map_far_value(const link_end &end, solve_geometry &far_shape, double &value) const {
     if (&end == &first_link_)
         return false;
-    carry_to_start(far_shape);
+    carry_to_chain_start(spokes_, far_shape);
     if (!is_mirrored())
         return false;
 
@@ -214,7 +204,7 @@ bool chain_cluster_node::map_far_value(const link_end &end, solve_geometry &far_
 
 void chain_cluster_node::map_near_shape(const link_end &end, solve_geometry &near_shape) const {
     if (&end == &last_link_ && !end.owner_node()->same_set(*first_link_.owner_node()))
-        carry_to_start(near_shape);
+        carry_to_chain_start(spokes_, near_shape);
 }
 
 // ---- Failure ----

@@ -42,7 +42,6 @@ private:
     template <class Operation>
     void for_each_connection(Operation operation) const;
     void start_from_last_solution();
-    void carry_to_start(solve_geometry &shape) const;
     void move_with_group(g_node &geometry, const transform &motion, placement_level level) const;
     void place_images(placement_level level) const;
     /// By an odd number of mirrors.

@@ -10,6 +10,8 @@
 #include "engine/graph/d_node.h"
 #include "engine/nodes/g_node/g_node.h"
 
+#include <span>
+
 namespace sketch_solver {
 
 using link_stack = ptr_stack<link_end>;
@@ -58,6 +60,8 @@ struct spoke_chain {
     link_stack spokes; ///< each at the geometry that is nearer to the start
 };
 spoke_chain collect_chain_boundary(g_node &start, group_variant variant);
+/// Carries the shape back over all `spokes`, from the last geometry of their chain to the first.
+void carry_to_chain_start(std::span<link_end *const> spokes, solve_geometry &shape);
 
 /// Whether the local solution in the node's `local_code` is to place it as such an end.
 inline bool is_end_of_spoke_chain(const g_node &geometry) {

@@ -213,9 +213,25 @@ bool is_in_chain(const d_node *connection) {
     return connection->type == GRX_SYMMETRIC_SPOKE || connection->has_aspect(Aspect);
 }
 
+/// How the two links of a chain cross as drawn, once the last of them is carried back to the first.
+double crossing_of_chain_links(g_node &geometry) {
+    const spoke_chain chain = collect_chain_boundary(geometry, geometry.placement_variant);
+    if (chain.leaving_links.size() != 2)
+        return always_placeable;
+    const link_end &first = *chain.leaving_links.get(0), &last = *chain.leaving_links.get(1);
+    solve_geometry_copy near(*last.owner_node()->shape), far(*last.far_node()->shape);
+    for (solve_geometry_copy *end : {&near, &far})
+        carry_to_chain_start({chain.spokes.begin(), chain.spokes.end()}, *end);
+    return measure_with_leverage(move_between(*first.owner_node()->shape, *first.far_node()->shape, first),
+                                 move_between(near, far, last), geometry, false);
+}
+
+/// The cluster tells how firmly the chain is held next to the drawing. But values may keep it where it is
+/// drawn.
 double chain_measure(g_node &geometry) {
-    return condition_of(
-        {&geometry, geometry.is_line() ? is_in_chain<ASPECT_LINE_DISTANCE> : is_in_chain<ASPECT_POSITION>});
+    return std::min(condition_of({&geometry, geometry.is_line() ? is_in_chain<ASPECT_LINE_DISTANCE>
+                                                                : is_in_chain<ASPECT_POSITION>}),
+                    crossing_of_chain_links(geometry));
 }
 
 } // namespace

@@ -7,8 +7,11 @@
 #include "engine/nodes/patterns/pattern_node.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/search_budget.h"
+#include "engine/nodes/shapes/pattern_geometry.h"
+#include "engine/placement/geometry/geometry_moves.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace sketch_solver {
 namespace {
@@ -297,6 +300,18 @@ spoke_chain collect_chain_boundary(g_node &start, group_variant variant) {
         }
     }
     return chain;
+}
+
+void carry_to_chain_start(std::span<link_end *const> spokes, solve_geometry &shape) {
+    for (const link_end *spoke : spokes | std::views::reverse) {
+        const d_node &connection = *spoke->dimension();
+        const solve_geometry &third = *connection.hub_third_geometry()->shape;
+        if (connection.type == GRX_SYMMETRIC_SPOKE)
+            reflect_in_line(shape, third);
+        else
+            shape.transform_by_current(
+                motion_of_steps(third, -spoke_multiplier(connection, *spoke->owner_node())));
+    }
 }
 
 mirror_pair pair_links(const g_node &geometry, bool with_equal_radius) {
