@@ -107,10 +107,6 @@ void refine_singular_solution(cluster_stepper &stepper) {
     // The rows vanish with the distance that is left. A larger damping would stop there, and with a smaller
     // one the system is singular.
     constexpr double damping = 1e-7;
-    constexpr double enough = 1e-3;
-    // What is drawn this well may be at a dead centre, where the rounding would choose a side.
-    if (stepper.merit() < std::pow(enough * linear_resolution(), 2))
-        return;
     const double best_merit = std::pow(stepper.linear_tolerance, 2);
     start_values last_place;
     for (int steps = 0; steps < most_steps && stepper.last_merit > best_merit; ++steps) {

@@ -69,7 +69,10 @@ public:
             prefer_tame_steps(drawn);
         if (has_converged(result))
             prefer_a_nearer_solution(drawn);
-        if (result == iteration_result::within_resolution)
+        // What is drawn this well may be at a dead centre, where the rounding would choose a side.
+        constexpr double enough = 1e-3;
+        if (result == iteration_result::within_resolution &&
+            stepper.merit() >= std::pow(enough * linear_resolution(), 2))
             refine_singular_solution(stepper);
         return result;
     }
@@ -175,8 +178,10 @@ private:
 iteration_result solve_dependent_rows(cluster_stepper &stepper) {
     if (settle_dependent_rows(stepper))
         return iteration_result::converged;
-    return stepper.converged(accuracy::resolution) ? iteration_result::within_resolution
-                                                   : iteration_result::failed;
+    if (!stepper.converged(accuracy::resolution))
+        return iteration_result::failed;
+    refine_singular_solution(stepper);
+    return iteration_result::within_resolution;
 }
 
 iteration_result search_solution(cluster_stepper &stepper, newton_options options) {
