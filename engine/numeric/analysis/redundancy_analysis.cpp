@@ -376,8 +376,15 @@ redundancy_verdict redundancy_analysis::classify_thoroughly() {
         return deficiency == 0 ? redundancy_verdict::consistent : redundancy_verdict::conflicting;
     if (over_determined())
         return redundancy_verdict::conflicting;
-    return deficiency == logic_deficiency ? redundancy_verdict::consistent_without_ratio
-                                          : redundancy_verdict::refused;
+    return deficiency == logic_deficiency || independent_where_all_hold()
+               ? redundancy_verdict::consistent_without_ratio
+               : redundancy_verdict::refused;
+}
+
+/// The logical constraints may hold on several branches, of which only the dimensions choose one.
+bool redundancy_analysis::independent_where_all_hold() {
+    stepper.perturb(1.0);
+    return settle_dependent_rows(stepper) && stepper.has_independent_rows();
 }
 
 /// Takes one dependent constraint after the other out of force, and proves each time that the rest implies

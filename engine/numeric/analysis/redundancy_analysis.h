@@ -56,6 +56,7 @@ private:
     bool solves_beside_singular_place();
     bool all_rows_independent();
     bool independent_at_another_place();
+    bool independent_where_all_hold();
     bool drop_surplus_rows(bool with_values);
     bool drop_all_implied_constraints();
     bool are_drops_sound();
