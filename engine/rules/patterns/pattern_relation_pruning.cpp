@@ -145,7 +145,8 @@ bool is_fixed_through(const g_node &line, const pattern_node &ring) {
            std::abs(height_over(line, place_of(ring))) < linear_resolution();
 }
 
-/// Lines through the centre of a ring meet there, whatever their symmetry says.
+/// Lines through the centre of a ring meet there, and instances of one line are equally far from it. So their
+/// symmetry in an axis through the centre need not say where they lie.
 void drop_position_parts_of_mirrored_spokes(const graph_contents &graph) {
     const pattern_map patterns(graph);
     const std::unordered_set<int> radial = radial_orbits(patterns, patterns.relations());
@@ -153,16 +154,22 @@ void drop_position_parts_of_mirrored_spokes(const graph_contents &graph) {
         return;
     for (const symmetry &pair : enabled_symmetries(graph)) {
         const std::array lines{&pair.first, &pair.second, &pair.axis};
-        const auto are_spokes_of = [&](const pattern_node *ring) {
-            return std::ranges::all_of(lines, [&](const g_node *line) {
+        const auto is_implied_by = [&](const pattern_node *ring) {
+            const auto is_spoke = [&](const g_node *line) {
                 const auto place = patterns.place_of(*line, *ring);
                 return place ? radial.contains(place->orbit) : is_fixed_through(*line, *ring);
-            });
+            };
+            const auto first = patterns.place_of(pair.first, *ring),
+                       second = patterns.place_of(pair.second, *ring);
+            const bool are_instances = is_ring(*ring) && first && second && first->orbit == second->orbit;
+            return is_spoke(&pair.axis) &&
+                   (are_instances || (is_spoke(&pair.first) && is_spoke(&pair.second)));
         };
-        const auto is_spoke_with_others = [&](const g_node *line) {
-            return std::ranges::any_of(patterns.patterns_of(*line), are_spokes_of);
+        const auto is_implied_with = [&](const g_node *line) {
+            return std::ranges::any_of(patterns.patterns_of(*line), is_implied_by);
         };
-        if (pair.hub.relates_positions() && std::ranges::any_of(lines, is_spoke_with_others))
+        if (pair.first.is_line() && pair.hub.relates_positions() &&
+            std::ranges::any_of(lines, is_implied_with))
             pair.hub.release_positions();
     }
 }
