@@ -84,13 +84,48 @@ double drawn_agreement(const diamond &lines) {
     return std::abs(dot(lines.x().shape->line_direction(), lines.y().shape->line_direction()));
 }
 
-/// One line, unless that changes the drawing more than one point does.
+/// Whether nothing waits for the geometry, which has freedoms for all that holds it. `is_ignored` tells what
+/// can be placed even later.
+template <class Test>
+bool can_come_last(g_node &geometry, Test is_ignored) {
+    if (geometry.is_auxiliary_node() || geometry.group_has_fixed_member() || geometry.containing_set())
+        return false;
+    int freedoms_left = geometry.free_after_radius();
+    const auto surplus =
+        find_group_link(geometry, link_scope::enabled, CROWDED_LINK_COUNT, [&](const link_end &end) {
+            if (!is_ignored(*end.far_node()))
+                freedoms_left -= end.dimension()->freedoms_taken;
+            return freedoms_left < 0;
+        });
+    return surplus && !*surplus;
+}
+
+/// Then it asks nothing of the other corners, whatever their connections say of them.
+bool corner_can_come_last(const diamond &lines, g_node &corner) {
+    const std::array corners{&lines.p(), &lines.q(), &lines.x(), &lines.y()};
+    return can_come_last(corner, [&corners](g_node &far) {
+        return std::ranges::none_of(corners, [&far](const g_node *each) { return each->same_set(far); }) &&
+               can_come_last(far, [](const g_node &) { return false; });
+    });
+}
+
+/// One line, unless that changes the drawing more than one point does. Where neither changes it by more than
+/// the errors of a drawing, what can come last becomes one with its like: the others lose no freedom by that.
 zero_diamond_choice zero_diamond_proposal(const diamond &lines, fixed_directions &fixed) {
     const vector2 corner = place_of(lines.p());
     const double gap = (corner - place_of(lines.q())).length();
     if (gap < linear_resolution() || drawn_agreement(lines) < cosine_of_eighth_turn)
         return GRX_ZD_POINTS;
-    return gap < way_of_turn(lines.x(), lines.y(), corner, fixed) ? GRX_ZD_POINTS : GRX_ZD_LINES;
+    const double turn = way_of_turn(lines.x(), lines.y(), corner, fixed);
+    // By hand nothing is drawn truer than to about a degree.
+    if (std::max(gap, turn) < 0.02 * current_mode_record().box.largest_side()) {
+        const bool has_loose_point =
+            corner_can_come_last(lines, lines.p()) || corner_can_come_last(lines, lines.q());
+        if (has_loose_point !=
+            (corner_can_come_last(lines, lines.x()) || corner_can_come_last(lines, lines.y())))
+            return has_loose_point ? GRX_ZD_POINTS : GRX_ZD_LINES;
+    }
+    return gap < turn ? GRX_ZD_POINTS : GRX_ZD_LINES;
 }
 
 /// GRX_ZD_DEFAULT if the application cannot be asked or leaves it to us.
