@@ -208,14 +208,21 @@ void note_freedoms(cluster_stepper &stepper) {
         return;
     // Hardly any part of a step along all freedoms is as short as this by chance.
     const double least_motion = 1e-4 * stepper.slight_length();
-    const bool is_regular = stepper.has_independent_rows() && stepper.find_free_step(true);
+    const auto stays = [&stepper](const member_record &record) {
+        return stepper.longest_part_of_step(record) < stepper.rounding_of_free_step();
+    };
+    const bool is_regular = stepper.has_independent_rows();
+    const bool is_known = stepper.find_free_step(is_regular);
+    // Equations that depend on each other may seem to leave more than there is. That they leave nothing is
+    // sure.
+    const bool shows_all = is_known && (is_regular || std::ranges::all_of(cluster.members, stays));
     for (member_record &record : cluster.members) {
         if (!solves_wholly(record))
             continue;
-        const double motion = stepper.longest_part_of_step(record);
-        record.freedom = is_regular && motion > least_motion                      ? member_freedom::some
-                         : is_regular && motion < stepper.rounding_of_free_step() ? member_freedom::none
-                                                                                  : member_freedom::unclear;
+        record.freedom = !shows_all                                            ? member_freedom::unclear
+                         : stays(record)                                       ? member_freedom::none
+                         : stepper.longest_part_of_step(record) > least_motion ? member_freedom::some
+                                                                               : member_freedom::unclear;
     }
 }
 
