@@ -178,6 +178,15 @@ way_end go_along(cluster_stepper &stepper, dense_vector way, bool is_regular) {
     return way_end::nowhere;
 }
 
+/// Where a way leads back to the solution, that has a double root along it, and rounding errors leave their
+/// root there.
+void note_double_root(cluster_stepper &stepper, const dense_vector &way) {
+    std::ranges::copy(way, stepper.step.begin());
+    for (const member_record &record : stepper.cluster.members)
+        if (stepper.longest_part_of_step(record) > stepper.rounding_of_free_step())
+            record.node->lower_mode_word(LEVEL_APPROXIMATE);
+}
+
 /// Answers whether it has found a freedom, and moved the members along it. If not, they are where they were.
 bool leave_solution(cluster_stepper &stepper, bool is_regular) {
     // A way along a freedom and a double root at once may lead back from both. A large cluster can have many
@@ -189,6 +198,7 @@ bool leave_solution(cluster_stepper &stepper, bool is_regular) {
         const way_end end = way ? go_along(stepper, *way, is_regular) : way_end::nowhere;
         if (end != way_end::start)
             return end == way_end::other_solution;
+        note_double_root(stepper, *way);
         led_back.push_back(way->scaled(1.0 / length_of(*way)));
     }
     return false;
