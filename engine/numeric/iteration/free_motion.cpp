@@ -160,15 +160,25 @@ way_end go_along(cluster_stepper &stepper, dense_vector way, bool is_regular) {
     numeric_cluster &cluster = stepper.cluster;
     start_values solution;
     solution.save(cluster);
+    start_values farther;
+    std::optional<dense_vector> longer;
     for (int tries = 0; tries < most_tries; ++tries) {
         turn_away_from_drawing(stepper, way);
         const std::optional<dense_vector> gone = follow(stepper, way, is_regular);
         if (gone && agree(way, *gone)) {
+            // So the longer way, of which this is a part, has led along a freedom too, and shows it better.
+            if (longer && longer->dot(*gone) > gone->squared_norm()) {
+                farther.restore(cluster);
+                stepper.begin_iteration();
+            }
             if (!is_regular)
                 for (const member_record &record : cluster.members)
                     record.node->lower_mode_word(LEVEL_APPROXIMATE);
             return way_end::other_solution;
         }
+        if (gone)
+            farther.save(cluster);
+        longer = gone;
         solution.restore(cluster);
         stepper.begin_iteration();
         if (gone && length_of(*gone) < least_share * length_of(way))
