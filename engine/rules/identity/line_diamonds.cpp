@@ -84,6 +84,12 @@ double drawn_agreement(const diamond &lines) {
     return std::abs(dot(lines.x().shape->line_direction(), lines.y().shape->line_direction()));
 }
 
+/// The same two points may also lie on lines that plainly cross, and there they have to be one.
+bool could_be_one_line(const diamond &lines) {
+    constexpr double least_agreement = 0.9;
+    return drawn_agreement(lines) > least_agreement;
+}
+
 /// Whether nothing waits for the geometry, which has freedoms for all that holds it. `is_ignored` tells what
 /// can be placed even later.
 template <class Test>
@@ -196,7 +202,7 @@ private:
 
     void choose(const diamond &lines) {
         const std::array<int, 2> points = serials_at(lines.p(), lines.q());
-        if (choices_.is_needless(points))
+        if (choices_.is_needless(points) && could_be_one_line(lines))
             return retire_implied_contact(lines);
         const zero_diamond_choice proposal = zero_diamond_proposal(lines, held_);
         const zero_diamond_choice answer = ask_zero_diamond(lines, proposal);
