@@ -2,6 +2,7 @@
 
 #include "engine/base/evaluation_mode.h"
 #include "engine/base/resolution_context.h"
+#include "engine/base/small_array.h"
 #include "engine/graph/d_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/sets/set_node.h"
@@ -14,6 +15,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <iterator>
 #include <span>
 #include <unordered_map>
 #include <utility>
@@ -96,16 +98,16 @@ public:
         if (record.node->is_auxiliary_node() || record.node->is_set_node())
             return;
         const std::array<shared_label, label_kinds> labels = labels_of(record);
-        std::vector<const member_record *> related;
+        small_array<const member_record *> related;
         for (std::size_t i = 0; i < labels.size(); ++i)
             if (const auto found = owners[i].find(labels[i].label); found != owners[i].end())
-                related.insert(related.end(), found->second.begin(), found->second.end());
+                std::ranges::copy(found->second, std::back_inserter(related));
         std::ranges::sort(related, {}, [](const member_record *source) {
             return std::pair(source->is_member(), std::abs(source->own_code));
         });
-        related.erase(std::unique(related.begin(), related.end()), related.end());
+        const auto [repeated, end] = std::ranges::unique(related);
 
-        for (const member_record *source : related)
+        for (const member_record *source : std::span(related.begin(), repeated))
             if (!owns_any(record) || share_by_labels(*source, record))
                 return;
         for (std::size_t i = 0; i < labels.size(); ++i)
@@ -260,7 +262,7 @@ private:
     std::unordered_map<const g_node *, direction_chains> chains; ///< by their targets
     /// For each kind of label, the records so far that still own what it stands for. One that follows another
     /// has nothing to give that the other has not.
-    std::array<std::unordered_map<int, std::vector<const member_record *>>, label_kinds> owners;
+    std::array<std::unordered_map<int, small_array<const member_record *, 2>>, label_kinds> owners;
     /// Per position label, as it was before anything with that label moved.
     std::unordered_map<int, bool> agreeing_labels;
 };
