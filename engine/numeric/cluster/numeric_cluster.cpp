@@ -50,6 +50,10 @@ bool has_end_in_set(const d_node &dimension) {
     return dimension.first_end_node()->containing_set() || dimension.second_end_node()->containing_set();
 }
 
+/// What the last small cluster has left for the next. A sketch may have thousands of them, and these would
+/// gain little more by each keeping its own.
+std::unique_ptr<iteration_storage> spare_storage;
+
 } // namespace
 
 numeric_cluster::numeric_cluster(g_node *start, cluster_pass effort)
@@ -71,15 +75,16 @@ void numeric_cluster::clear_equations() {
 
 iteration_storage &numeric_cluster::storage() {
     if (!kept_storage)
-        kept_storage = std::make_unique<iteration_storage>();
+        kept_storage = spare_storage ? std::move(spare_storage) : std::make_unique<iteration_storage>();
     return *kept_storage;
 }
 
-/// A sketch may have thousands of small clusters, and these gain little by keeping it.
 void numeric_cluster::trim_storage() {
     constexpr int least_unknowns_to_keep = 100;
-    if (unknowns < least_unknowns_to_keep)
-        kept_storage.reset();
+    if (!kept_storage || unknowns >= least_unknowns_to_keep)
+        return;
+    kept_storage->forget_pivots();
+    spare_storage = std::move(kept_storage);
 }
 
 double numeric_cluster::default_scale() {

@@ -15,6 +15,12 @@ struct iteration_storage {
     sparse_matrix start_jacobian;
     sparse_matrix bordered;
     linear_solver bordered_solver;
+
+    /// Before another cluster takes the storage over, so that its solution does not depend on this one's.
+    void forget_pivots() {
+        newton_solver.forget_pivots();
+        bordered_solver.forget_pivots();
+    }
 };
 
 } // namespace sketch_solver

@@ -25,6 +25,11 @@ public:
     /// Whether the determinant of A B^T is clearly below zero, for two matrices of one shape.
     bool has_opposite_orientation(const sparse_matrix &first, const sparse_matrix &second);
 
+    void forget_pivots() {
+        elimination.forget_pivots();
+        augmented_elimination.forget_pivots();
+    }
+
 private:
     void augment(const sparse_matrix &matrix, const sparse_matrix &transposed, double damping);
 

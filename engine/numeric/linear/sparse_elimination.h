@@ -27,6 +27,9 @@ public:
     /// After `find_rank`.
     bool has_lost(int row) const { return !row_states[row].is_open && row_states[row].pivot.column == none; }
 
+    /// Makes the next run choose its pivots anew.
+    void forget_pivots() { is_complete = false; }
+
     // After a successful run
 
     /// The solution of least norm. False, with `solution` left alone, if it is not finite or was not found;
