@@ -170,26 +170,28 @@ loose_cluster analyse_loose_cluster(g_node &seed) {
     if (is_determined_by_count(*cluster))
         return {std::move(cluster)};
 
-    const auto is_sound = [&](cluster_pass pass, analysis_options options) {
+    const auto is_accepted_by = [&](cluster_pass pass, analysis_options options) {
+        options.analyse_unsolved = current_options().analyse_unsolved;
         cluster = std::make_unique<numeric_cluster>(&seed, pass);
         return cluster->solve(nullptr, options) == analysis_result::accepted;
     };
-    const bool analyse_unsolved = current_options().analyse_unsolved;
-    // Without leave to find some of it over-defined, constraints that are implied would not be looked at.
-    const bool analyse_overdefined = current_options().analyse_overdefined;
+    const auto is_sound_up_to = [&](leniency accepted) {
+        return is_accepted_by(cluster_pass::quick, {.accepts = accepted});
+    };
+    const auto is_sound_without_implied_constraints = [&] {
+        // Without leave to find some of it over-defined, these would not be looked at.
+        const bool may_blame = current_options().analyse_overdefined;
+        return is_accepted_by(cluster_pass::thorough,
+                              {.allow_partial = may_blame, .analyse_overdefined = may_blame});
+    };
     constexpr std::size_t most_members_to_analyse = 120;
     // Links that nearly repeat each other in the drawing often do so exactly in the solution, though it may
     // take the present values. An iteration then leaves the seed where it is drawn.
-    const bool can_hold =
-        is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved}) ||
-        (cluster->members.size() <= most_members_to_analyse &&
-         (is_sound(cluster_pass::thorough, {.allow_partial = analyse_overdefined,
-                                            .analyse_unsolved = analyse_unsolved,
-                                            .analyse_overdefined = analyse_overdefined}) ||
-          is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved, .drop_repetition = true}) ||
-          is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved, .allow_weak_rows = true}) ||
-          (is_held_by_repetition(seed) && is_sound(cluster_pass::quick, {.analyse_unsolved = analyse_unsolved,
-                                                                         .allow_dependent_rows = true}))));
+    const bool can_hold = is_sound_up_to(leniency::none) ||
+                          (cluster->members.size() <= most_members_to_analyse &&
+                           (is_sound_without_implied_constraints() || is_sound_up_to(leniency::repetition) ||
+                            is_sound_up_to(leniency::weak_rows) ||
+                            (is_held_by_repetition(seed) && is_sound_up_to(leniency::dependent_rows))));
     const bool is_fit = can_hold && (has_inner_freedom(*cluster) || is_held_by_repetition(seed));
     return {std::move(cluster), is_fit};
 }

@@ -42,18 +42,21 @@ enum class iteration_result {
     converged = 3
 };
 
+/// What an analysis accepts besides independent rows and logical constraints that others imply.
+enum class leniency {
+    none,
+    weak_rows,     ///< rows that all but repeat each other in the drawing count as independent
+    repetition,    ///< what repeats others and holds together with them is set aside, also with a value
+    dependent_rows ///< it is enough that all hold together next to the drawing
+};
+
 struct analysis_options {
     /// A partial result needs both this and `analyse_overdefined`.
     bool allow_partial = false;
     /// Without it only a cluster that `requires_numeric` is looked at.
     bool analyse_unsolved = true;
     bool analyse_overdefined = false;
-    /// Rows that all but repeat each other in the drawing count as independent.
-    bool allow_weak_rows = false;
-    /// Statements that repeat others and hold together with them are set aside, also those with a value.
-    bool drop_repetition = false;
-    /// It is enough that all hold together next to the drawing, though some may depend on others there.
-    bool allow_dependent_rows = false;
+    leniency accepts = leniency::none;
 };
 
 /// Two solutions are compared to tell what is free.

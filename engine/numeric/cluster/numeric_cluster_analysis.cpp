@@ -124,10 +124,8 @@ void guess_outside_values(const numeric_cluster &cluster) {
 /// Judges the equations of a cluster by their number and their rank.
 class system_analysis {
 public:
-    system_analysis(numeric_cluster &built_cluster, analysis_options options)
-        : cluster(built_cluster), stepper(cluster), allow_partial(options.allow_partial),
-          analyse_overdefined(options.analyse_overdefined), allow_weak_rows(options.allow_weak_rows),
-          drop_repetition(options.drop_repetition), allow_dependent_rows(options.allow_dependent_rows) {}
+    system_analysis(numeric_cluster &built_cluster, analysis_options wanted)
+        : cluster(built_cluster), stepper(cluster), options(wanted) {}
 
     analysis_result run(bool ratio_wanted) {
         const analysis_result judged = judge(ratio_wanted);
@@ -158,13 +156,13 @@ private:
 
         // An earlier analysis may have left its last trial in the shared values.
         cluster.begin_stage_members();
-        if (allow_dependent_rows)
+        if (options.accepts == leniency::dependent_rows)
             return all_hold_together() ? analysis_result::accepted : analysis_result::refused;
         // A drawing is full of special positions; the rank that matters is the one next to them.
         start_values drawn;
         drawn.save(cluster);
         stepper.perturb(1.0);
-        if (drop_repetition)
+        if (options.accepts == leniency::repetition)
             return redundancy_analysis(stepper).drops_repetition(drawn) ? analysis_result::accepted
                                                                         : analysis_result::refused;
         if (!ratio_wanted && redundancy_analysis(stepper).finds_nothing_redundant())
@@ -179,7 +177,7 @@ private:
                 return analysis_result::refused;
         }
         const rank_result found = stepper.rank_test(nullptr, {.loose = cluster.near_circular_ellipse});
-        if (found.rank + (allow_weak_rows ? 0 : found.extra) != cluster.rows) {
+        if (found.rank + (options.accepts == leniency::weak_rows ? 0 : found.extra) != cluster.rows) {
             // What passes in a large cluster must pass in a small one.
             if (!ratio_wanted && !eliminates_first &&
                 redundancy_analysis(stepper).is_sound_without_implied_constraints(drawn))
@@ -225,10 +223,12 @@ private:
 
     bool is_refused_by_counting() const {
         // Whether dependent rows hold together is found by solving them, however many there are.
-        const bool has_surplus_rows = cluster.rows > cluster.unknowns && !allow_dependent_rows;
-        if (has_surplus_rows && !allow_partial && !drop_repetition && !is_dragged_despite_surplus())
+        const bool has_surplus_rows =
+            cluster.rows > cluster.unknowns && options.accepts != leniency::dependent_rows;
+        if (has_surplus_rows && !options.allow_partial && options.accepts != leniency::repetition &&
+            !is_dragged_despite_surplus())
             return true;
-        if (analyse_overdefined)
+        if (options.analyse_overdefined)
             return false;
         if (!cluster.requires_numeric() &&
             ((has_surplus_rows && !is_dragged_despite_surplus()) || floats_without_slack()))
@@ -239,8 +239,9 @@ private:
     analysis_result result_of(redundancy_verdict verdict) {
         switch (verdict) {
         case redundancy_verdict::conflicting:
-            return allow_partial && analyse_overdefined && keep_partial() ? analysis_result::partial
-                                                                          : analysis_result::refused;
+            return options.allow_partial && options.analyse_overdefined && keep_partial()
+                       ? analysis_result::partial
+                       : analysis_result::refused;
         case redundancy_verdict::consistent:
             ratio = stepper.rank_test().ratio;
             return analysis_result::accepted;
@@ -296,11 +297,7 @@ private:
 
     numeric_cluster &cluster;
     cluster_stepper stepper;
-    const bool allow_partial;
-    const bool analyse_overdefined;
-    const bool allow_weak_rows;
-    const bool drop_repetition;
-    const bool allow_dependent_rows;
+    const analysis_options options;
 };
 
 } // namespace
