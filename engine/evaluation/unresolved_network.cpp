@@ -1,7 +1,6 @@
 #include "engine/evaluation/unresolved_network.h"
 
 #include "engine/graph/d_node.h"
-#include "engine/graph/r_node.h"
 #include "engine/nodes/sets/set_node.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 

@@ -8,7 +8,6 @@
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/placement/cases/mirror_spoke_cases.h"
 #include "engine/placement/geometry/closest_points.h"
-#include "engine/placement/geometry/dimension_kinds.h"
 
 #include <cassert>
 #include <utility>

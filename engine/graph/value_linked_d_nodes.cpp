@@ -5,7 +5,6 @@
 #include "engine/graph/shared_distances.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/g_node/identity_walks.h"
-#include "engine/placement/geometry/dimension_kinds.h"
 
 #include <utility>
 

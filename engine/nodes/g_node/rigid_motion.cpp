@@ -2,7 +2,6 @@
 
 #include "engine/nodes/g_node/g_node.h"
 
-#include "engine/graph/connector.h"
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/placement/geometry/geometry_tests.h"
 

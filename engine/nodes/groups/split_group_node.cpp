@@ -2,7 +2,6 @@
 
 #include "engine/graph/d_node.h"
 #include "engine/graph/node_functor.h"
-#include "engine/placement/drivers/side_recording.h"
 #include "engine/placement/geometry/dimension_measures.h"
 #include "engine/placement/sides/side_codes.h"
 

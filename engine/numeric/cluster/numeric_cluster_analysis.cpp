@@ -19,7 +19,6 @@
 #include "engine/numeric/iteration/damped_descent.h"
 #include "engine/numeric/iteration/free_motion.h"
 #include "engine/numeric/iteration/start_values.h"
-#include "engine/numeric/variables/drag_holds.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,6 +1,5 @@
 // A set is placed as one body: shifted by a known position of a member, turned by a known direction.
 
-#include "engine/placement/geometry/geometry_tests.h"
 #include "engine/placement/geometry/move_to_transforms.h"
 #include "engine/rules/fixed_geometry/rigid_placement.h"
 

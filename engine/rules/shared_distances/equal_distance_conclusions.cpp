@@ -2,7 +2,6 @@
 
 #include "engine/graph/value_linked_d_nodes.h"
 #include "engine/nodes/auxiliary/value_node.h"
-#include "engine/placement/geometry/geometry_tests.h"
 #include "engine/rules/shared_distances/shared_distance_figures.h"
 #include "engine/rules/shared_distances/shared_distance_rules.h"
 
