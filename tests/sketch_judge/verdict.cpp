@@ -164,7 +164,8 @@ private:
                 around.emplace(equations, solved);
             if (!reads_loose && around->is_one_branch() && around->is_loose(i))
                 return breach("loose", g.name + " can move, and reads well defined");
-            if (reads_loose && around->is_regular() && around->is_determined(i))
+            if (reads_loose && around->is_regular() && around->is_determined(i) &&
+                neighbourhood(equations, equations.with_other_steps(solved)).is_determined(i))
                 return breach("determined", g.name + " cannot move, and reads under-defined");
         }
         return true;

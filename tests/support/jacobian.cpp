@@ -389,14 +389,23 @@ configuration sketch_equations::with_pattern_steps(configuration at) const {
 }
 
 configuration sketch_equations::with_smaller_steps(configuration at) const {
-    constexpr double rounding = 1e-18;
-    for (std::size_t i = 0; i < at.size(); ++i) {
-        const double step = at[i].radius, other = step - std::copysign(std::numbers::pi * lever, step);
-        if (is_pattern(at[i]) && std::abs(other) < std::abs(step) &&
-            pattern_miss(at, i, other) < pattern_miss(at, i, step) + rounding)
+    for (std::size_t i = 0; i < at.size(); ++i)
+        if (const double other = step_half_a_turn_off(at, i); std::abs(other) < std::abs(at[i].radius))
             at[i].radius = other;
-    }
     return at;
+}
+
+configuration sketch_equations::with_other_steps(configuration at) const {
+    for (std::size_t i = 0; i < at.size(); ++i)
+        at[i].radius = step_half_a_turn_off(at, i);
+    return at;
+}
+
+double sketch_equations::step_half_a_turn_off(const configuration &at, std::size_t i) const {
+    constexpr double rounding = 1e-18;
+    const double step = at[i].radius, other = step - std::copysign(std::numbers::pi * lever, step);
+    return is_pattern(at[i]) && pattern_miss(at, i, other) < pattern_miss(at, i, step) + rounding ? other
+                                                                                                  : step;
 }
 
 std::optional<sketch_equations::equation_block> sketch_equations::block_of(const dimension &stated) const {

@@ -80,6 +80,8 @@ public:
     /// Lines have no sense, so half a turn less may suit a ring of them as well, and the smaller step counts.
     /// Through the centre both do, which shows only at a solution: a rough drawing prefers one by accident.
     configuration with_smaller_steps(configuration at) const;
+    /// Each step half a turn off wherever that suits as well.
+    configuration with_other_steps(configuration at) const;
 
     static constexpr double lever = 10.0;
 
@@ -96,6 +98,8 @@ private:
     configuration with_pattern_steps(configuration at) const;
     /// The sum of the squares by which the relations of a pattern are missed with that step.
     double pattern_miss(const configuration &at, std::size_t pattern, double step) const;
+    /// The step of the geometry itself where the other does not suit it, or it is no pattern.
+    double step_half_a_turn_off(const configuration &at, std::size_t i) const;
     std::optional<equation_block> block_of(const dimension &stated) const;
     void append_gradients(const equation_block &block, const configuration &at,
                           std::vector<matrix_row> &rows) const;
