@@ -374,9 +374,12 @@ private:
     void restart_geometry(solve_stage stage);
     void disable_links();
     void enable_links();
-    void perturb_start(std::span<const member_record *const> isolated = {});
+    /// `reach` is a share of how far a trial usually goes.
+    void perturb_start(std::span<const member_record *const> isolated = {}, double reach = 1.0);
     bool reconcile_stages();
-    bool repeat_stages_where(bool (solved_group_node::*is_in_doubt)() const);
+    using cluster_test = bool (solved_group_node::*)() const;
+    std::vector<const solved_group_node *> clusters_where(cluster_test is_in_doubt) const;
+    bool repeat_stages(std::span<const solved_group_node *const> in_doubt, double reach);
     /// Without `may_follow` no geometry takes over the motion of its neighbours before it is placed.
     bool run_node_step(solving_pass pass, bool may_follow = true);
     bool node_step(g_node &geometry, solving_pass pass, bool may_follow);
@@ -484,6 +487,7 @@ private:
     solve_mode solve_mode_ = GRX_STANDARD_SOLVE;
     change_state changes_ = CHANGES_UNKNOWN;
     change_state saved_changes_ = CHANGES_UNKNOWN; ///< what the last repeated evaluation found
+    bool is_trial_complete_ = true;                ///< the last trial has found a place for every node
     bool lacks_first_stage_ = true;                ///< no disturbed solution goes with the present one
     report_basis pending_report_ = REPORT_NOTHING;
     bool reports_undo_ = false;

@@ -54,9 +54,10 @@ cyclic_counter nudge_step_for(const node &nudged) {
 }
 
 /// Of a member that its cluster solves in part, say in its radius alone, displaces the rest.
-void nudge_what_others_solve(const member_record &member) {
+void nudge_what_others_solve(const member_record &member, double reach) {
     std::array<double, max_components> increments{};
-    const vector2 step = nudge_transform(nudge_step_for(*member.node).ratio(), 1.0, false).motion.translation;
+    const vector2 step =
+        nudge_transform(nudge_step_for(*member.node).ratio(), reach, false).motion.translation;
     for (int component = 0; component < member.roles.count; ++component)
         if (member.fixed[component] == component_fix::inactive)
             increments[component] = component % 2 == 0 ? step.x : step.y;
@@ -68,7 +69,7 @@ void nudge_what_others_solve(const member_record &member) {
 
 /// What has no plan is not solved, and so can only be moved network by network, and only where nothing holds
 /// it.
-void nudge_free_groups(const node_list &unresolved) {
+void nudge_free_groups(const node_list &unresolved, double reach) {
     if (unresolved.empty())
         return;
     held_count_functor held;
@@ -82,7 +83,7 @@ void nudge_free_groups(const node_list &unresolved) {
     for (g_node *geometry : unresolved.members<g_node>()) {
         if (geometry->is_auxiliary_node() || held.has_entered(*geometry) || mover.has_entered(*geometry))
             continue;
-        motion = nudge_transform(nudge_step_for(*geometry).ratio(), 1.0).motion;
+        motion = nudge_transform(nudge_step_for(*geometry).ratio(), reach).motion;
         geometry->visit(mover);
     }
     mover.clear_marks();
@@ -98,6 +99,7 @@ bool node_graph::solve_first_stage(evaluation_mode mode) {
     perturb_start();
     if (!run_node_step(PASS_TRIAL))
         return false;
+    is_trial_complete_ = all_done_;
     check_results(STAGE_FIRST);
     return true;
 }
@@ -114,27 +116,35 @@ bool node_graph::solve_last_stage(evaluation_mode mode, solve_stage stage) {
 
 /// From a rough drawing the two stages may have ended in different solutions, which would pass for a freedom.
 bool node_graph::reconcile_stages() {
+    if (!all_done_)
+        return true;
+    const std::vector<const solved_group_node *> disagreeing =
+        clusters_where(&solved_group_node::stages_disagree);
+    if (!disagreeing.empty() && !repeat_stages(disagreeing, 1.0))
+        return false;
     // At a double root a nudged start may lead to no solution, also in a cluster that was not in doubt before
-    // the trial was repeated. The second time it is not nudged.
-    return repeat_stages_where(&solved_group_node::stages_disagree) &&
-           repeat_stages_where(&solved_group_node::lacks_trial_solution);
+    // the trial was repeated. And where a freedom ends, what moves along it may go too far for others to
+    // follow, which would then seem free themselves. The second time nothing goes far.
+    constexpr double slight_reach = 0.1;
+    return is_trial_complete_ || !all_done_ ||
+           repeat_stages(clusters_where(&solved_group_node::lacks_trial_solution), slight_reach);
+}
+
+std::vector<const solved_group_node *> node_graph::clusters_where(cluster_test is_in_doubt) const {
+    std::vector<const solved_group_node *> found;
+    for (const g_node *geometry : in_focus<g_node>(resolved_list))
+        if (const solved_group_node *group = as_solved_group(*geometry); group && (group->*is_in_doubt)())
+            found.push_back(group);
+    return found;
 }
 
 /// Repeats the first stage from the solution of the last. That one follows once more and moves nothing, so
 /// that statuses and shared values are its own again.
-bool node_graph::repeat_stages_where(bool (solved_group_node::*is_in_doubt)() const) {
+bool node_graph::repeat_stages(std::span<const solved_group_node *const> in_doubt, double reach) {
     // Where two solutions lie close together, a nudge may be enough to reach the other one again.
-    bool is_needed = false;
     std::vector<const member_record *> isolated;
-    for (const g_node *geometry : in_focus<g_node>(resolved_list)) {
-        const solved_group_node *group = as_solved_group(*geometry);
-        if (!group || !(group->*is_in_doubt)())
-            continue;
-        is_needed = true;
+    for (const solved_group_node *group : in_doubt)
         std::ranges::copy(group->isolated_members(), std::back_inserter(isolated));
-    }
-    if (!all_done_ || !is_needed)
-        return true;
 
     const auto restart_from_solution = [this] {
         sweep_geometry([](g_node &geometry) {
@@ -148,9 +158,10 @@ bool node_graph::repeat_stages_where(bool (solved_group_node::*is_in_doubt)() co
         const bool on_second = composes_second_transform(current_evaluation_mode());
         const evaluation_mode_scope first_stage(on_second ? MODE_THIRD_ON_SECOND : MODE_THIRD);
         restart_from_solution();
-        perturb_start(isolated);
+        perturb_start(isolated, reach);
         if (!run_node_step(PASS_TRIAL, false))
             return false;
+        is_trial_complete_ = all_done_;
     }
     restart_from_solution();
     return run_node_step(PASS_FINAL, false);
@@ -228,22 +239,22 @@ void node_graph::enable_links() {
     for_each_planned([](g_node &geometry) { geometry.enable_links(); });
 }
 
-void node_graph::perturb_start(std::span<const member_record *const> isolated) {
+void node_graph::perturb_start(std::span<const member_record *const> isolated, double reach) {
     visited_set<g_node> left_alone;
     for (const member_record *member : isolated) {
         left_alone.insert(member->node);
-        nudge_what_others_solve(*member);
+        nudge_what_others_solve(*member, reach);
     }
     for (g_node *geometry : planned_by_age()) {
         if (left_alone.contains(geometry))
             continue;
         cyclic_counter step = nudge_step_for(*geometry);
-        geometry->nudge(step, 1.0);
+        geometry->nudge(step, reach);
     }
     for (d_node *dimension : helped_dimensions_)
         if (dimension->state == RESOLVED)
-            dimension->access->shift_help(nudge_step_for(*dimension).ratio(), nudge_length());
-    nudge_free_groups(unresolved_list);
+            dimension->access->shift_help(nudge_step_for(*dimension).ratio(), reach * nudge_length());
+    nudge_free_groups(unresolved_list, reach);
 }
 
 void node_graph::perturb_solve() {

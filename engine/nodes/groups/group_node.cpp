@@ -235,8 +235,10 @@ bool solved_group_node::finish_solution(const finish_options &options) {
 
     // A cluster that is pulled itself keeps to its branch anyway.
     const bool follows_drag = top_owner()->is_dragging() && !cluster->drag && !options.refresh;
-    const iteration_options wanted{
-        .allow_partial = options.report, .pre_move = options.follow, .use = use_of_solution(options.report)};
+    const iteration_options wanted{.allow_partial = options.report,
+                                   .pre_move = options.follow,
+                                   .use = use_of_solution(options.report),
+                                   .reach = reach_};
     const iteration_result result =
         follows_drag ? iterate_continuously(*cluster, wanted) : cluster->iterate(wanted);
     if (result == iteration_result::rank_deficient) {
@@ -257,7 +259,7 @@ bool solved_group_node::finish_solution(const finish_options &options) {
         if (!options.report && !top_owner()->is_dragging()) {
             cyclic_counter step;
             for (const member_record &member : cluster->members)
-                member.node->nudge(step, 1.0);
+                member.node->nudge(step, reach_);
         }
         return false;
     }
@@ -273,6 +275,11 @@ bool solved_group_node::finish_solution(const finish_options &options) {
             top_owner()->set_step_again();
     }
     return true;
+}
+
+bool solved_group_node::nudge(cyclic_counter &, double scale) {
+    reach_ = scale;
+    return false;
 }
 
 /// A scan or a drag compares no solutions.

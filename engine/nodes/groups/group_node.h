@@ -95,6 +95,8 @@ public:
     std::vector<const member_record *> isolated_members() const;
 
     group_kind group_query() const override { return GROUP_SOLVED_CLUSTER; }
+    /// The members are nudged themselves. This tells how far the next trial takes them along their freedoms.
+    bool nudge(cyclic_counter &counter, double scale) override;
     bool finish_solution(const finish_options &options) override;
     void mark_under_defined() override;
     void walk_not_changed(const not_changed_options &options) override;
@@ -113,6 +115,7 @@ private:
     solution_use use_of_solution(bool is_result);
 
     bool has_trial_failed_ = false;
+    double reach_ = 1.0; ///< of a trial, as a share of how far it usually goes
     /// A trial has been solved, and the result has not yet.
     bool is_compared_ = false;
 };

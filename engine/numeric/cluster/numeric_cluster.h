@@ -74,6 +74,8 @@ struct iteration_options {
     /// After a failure the members go back to where they stood at the call.
     bool restore = false;
     solution_use use = solution_use::none;
+    /// How far the members go to show their freedoms, as a share of how far they usually do.
+    double reach = 1.0;
 };
 
 inline bool has_converged(iteration_result result) {

@@ -58,14 +58,15 @@ private:
     std::array<vector2, 4> vertices_{};
 };
 
-iteration_result run_driver(numeric_cluster &cluster, newton_options options, solution_use use) {
+iteration_result run_driver(numeric_cluster &cluster, newton_options options,
+                            const iteration_options &wanted) {
     cluster_stepper stepper(cluster);
     const iteration_result result =
         cluster.drag ? drag_driver(stepper).run() : search_solution(stepper, options);
-    if (has_converged(result) && use == solution_use::notes_freedoms)
+    if (has_converged(result) && wanted.use == solution_use::notes_freedoms)
         note_freedoms(stepper);
-    if (has_converged(result) && use == solution_use::shows_freedoms)
-        move_along_freedoms(stepper);
+    if (has_converged(result) && wanted.use == solution_use::shows_freedoms)
+        move_along_freedoms(stepper, wanted.reach);
     if (has_converged(result))
         stepper.commit(result == iteration_result::converged ? accuracy::rounding : accuracy::resolution);
     else
@@ -80,8 +81,7 @@ stage_outcome run_stage(numeric_cluster &cluster, bool hold_lone_curve, const it
     if (builder.build_stage_equations(hold_lone_curve)) {
         outcome.held_lone_curve = builder.held_lone_curve();
         outcome.result = run_driver(
-            cluster, {.allow_partial = wanted.allow_partial, .last_stage = !outcome.held_lone_curve},
-            wanted.use);
+            cluster, {.allow_partial = wanted.allow_partial, .last_stage = !outcome.held_lone_curve}, wanted);
     }
     cluster.clear_equations();
     cluster.release_records();
@@ -110,14 +110,14 @@ private:
 };
 
 /// Goes on from where the members are, with equations that may depend on each other at the solution.
-iteration_result solve_dependent_equations(numeric_cluster &cluster, bool shows_freedoms) {
+iteration_result solve_dependent_equations(numeric_cluster &cluster, bool shows_freedoms, double reach) {
     iteration_result result = iteration_result::failed;
     cluster_builder builder(cluster);
     if (builder.build_stage_equations(false)) {
         cluster_stepper stepper(cluster);
         result = solve_dependent_rows(stepper);
         if (has_converged(result) && shows_freedoms)
-            move_along_freedoms(stepper);
+            move_along_freedoms(stepper, reach);
         if (has_converged(result))
             stepper.commit(result == iteration_result::converged ? accuracy::rounding : accuracy::resolution);
         else
@@ -260,7 +260,7 @@ private:
         }
         // A trial that starts again has to go along the freedoms again, and finds those that all leave.
         const bool shows_freedoms = from_start && options_.use == solution_use::shows_freedoms;
-        const iteration_result result = solve_dependent_equations(cluster_, shows_freedoms);
+        const iteration_result result = solve_dependent_equations(cluster_, shows_freedoms, options_.reach);
         if (has_converged(result) && !misses_constraint(constraint_state::in_force))
             outcome_.result = result;
         else

@@ -133,7 +133,7 @@ void let_held_radii_grow(cluster_stepper &stepper) {
 
 /// A way along what the equations seem to leave at the solution, across all those that have `led_back` to it,
 /// each of length 1. Nothing when there is no other.
-std::optional<dense_vector> find_way(cluster_stepper &stepper, bool is_regular,
+std::optional<dense_vector> find_way(cluster_stepper &stepper, bool is_regular, double reach,
                                      const std::vector<dense_vector> &led_back) {
     stepper.linearise();
     if (!stepper.find_free_step(is_regular, static_cast<int>(led_back.size())))
@@ -147,7 +147,7 @@ std::optional<dense_vector> find_way(cluster_stepper &stepper, bool is_regular,
         return std::nullopt;
     // What follows only with the square of a freedom shows after a long way. Close to another solution only
     // a short one stays on the branch.
-    return way.scaled(2.0 * stepper.slight_length() / longest_part);
+    return way.scaled(2.0 * reach * stepper.slight_length() / longest_part);
 }
 
 enum class way_end { other_solution, start, nowhere };
@@ -198,13 +198,13 @@ void note_double_root(cluster_stepper &stepper, const dense_vector &way) {
 }
 
 /// Answers whether it has found a freedom, and moved the members along it. If not, they are where they were.
-bool leave_solution(cluster_stepper &stepper, bool is_regular) {
+bool leave_solution(cluster_stepper &stepper, bool is_regular, double reach) {
     // A way along a freedom and a double root at once may lead back from both. A large cluster can have many
     // double roots, and no time to leave them out one by one.
     constexpr std::size_t most_ways = 4;
     std::vector<dense_vector> led_back;
     while (led_back.size() < most_ways) {
-        const std::optional<dense_vector> way = find_way(stepper, is_regular, led_back);
+        const std::optional<dense_vector> way = find_way(stepper, is_regular, reach, led_back);
         const way_end end = way ? go_along(stepper, *way, is_regular) : way_end::nowhere;
         if (end != way_end::start)
             return end == way_end::other_solution;
@@ -246,7 +246,7 @@ void note_freedoms(cluster_stepper &stepper) {
     }
 }
 
-bool move_along_freedoms(cluster_stepper &stepper) {
+bool move_along_freedoms(cluster_stepper &stepper, double reach) {
     const numeric_cluster &cluster = stepper.cluster;
     if (cluster.unknowns == 0 || !cluster.inequalities.empty())
         return false;
@@ -256,10 +256,10 @@ bool move_along_freedoms(cluster_stepper &stepper) {
             return false;
         // These always leave a way that can be followed. Where there is none, they only just pass for
         // independent.
-        if (leave_solution(stepper, true))
+        if (leave_solution(stepper, true, reach))
             return true;
     }
-    return leave_solution(stepper, false);
+    return leave_solution(stepper, false, reach);
 }
 
 } // namespace sketch_solver

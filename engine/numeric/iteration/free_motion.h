@@ -9,7 +9,7 @@ void note_freedoms(cluster_stepper &stepper);
 
 /// Takes the members from a solution to another one by changing all that is free. Two solves from different
 /// starts may agree on a freedom by chance, or where it turns back; afterwards they do not. Answers whether
-/// there was any.
-bool move_along_freedoms(cluster_stepper &stepper);
+/// there was any. `reach` is a share of how far they usually go.
+bool move_along_freedoms(cluster_stepper &stepper, double reach = 1.0);
 
 } // namespace sketch_solver
