@@ -145,6 +145,19 @@ bool neighbourhood::can_be_led(std::size_t i, int unknown, double way) const {
            equations_.span_of_jacobian(at).rank() == equations_.span_of_jacobian(solutions_.front()).rank();
 }
 
+bool neighbourhood::has_one_place(std::size_t i) const {
+    const configuration &solution = solutions_.front();
+    for (int unknown = 0; unknown < equations_.unknown_count_of(i); ++unknown)
+        for (const double shift : {shake_width, -shake_width}) {
+            matrix_row shake(static_cast<std::size_t>(equations_.unknown_count()));
+            shake[equations_.first_column_of(i) + unknown] = shift;
+            const auto other = equations_.solution_near(equations_.stepped(solution, shake));
+            if (other && displacement(solution[i], (*other)[i]) > least_motion)
+                return false;
+        }
+    return true;
+}
+
 bool neighbourhood::stands_still(std::size_t i) const {
     constexpr int most_ways = 6;
     // What follows only the square of a slight freedom hardly moves, but it does.

@@ -27,7 +27,7 @@ public:
                can_travel(i);
     }
     bool is_determined(std::size_t i) const {
-        return looseness_[i] < 1e-6 && moves_[i] < least_motion && stands_still(i) &&
+        return looseness_[i] < 1e-6 && moves_[i] < least_motion && has_one_place(i) && stands_still(i) &&
                stands_still_within_resolution(i);
     }
     bool is_all_determined() const {
@@ -48,6 +48,8 @@ private:
     /// follow.
     bool can_travel(std::size_t i) const;
     bool can_be_led(std::size_t i, int unknown, double way) const;
+    /// Of two solutions next to each other, the shakes of all may by chance have found only one.
+    bool has_one_place(std::size_t i) const;
     /// Whether it stays in place while the others travel, also where another branch crosses their way.
     bool stands_still(std::size_t i) const;
     /// At a root of a high order it may move by more than the resolution, though it breaks none by that.
