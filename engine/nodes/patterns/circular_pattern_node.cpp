@@ -98,8 +98,11 @@ double drawn_step(const circular_pattern_node &pattern) {
     const shown_turn nearest = std::ranges::min(turns, {}, [](const shown_turn &turn) {
         return std::tuple(turn.is_blurred, -turn.period, turn.steps);
     });
-    const double whole =
-        nearest.period == full_turn ? nearest.angle : nearest.steps * nearest.step_near(present);
+    double whole = nearest.period == full_turn ? nearest.angle : nearest.steps * nearest.step_near(present);
+    // A line through the centre that is drawn on its image has made half a turn rather than next to none.
+    constexpr double slight_turn = 1.0 / 256.0;
+    if (nearest.period == half_turn && std::abs(std::remainder(whole, full_turn)) < slight_turn)
+        whole += half_turn;
     const double estimate = step_that_fits(turns, nearest, reduce_to_full_turn(whole) / nearest.steps);
 
     std::optional<double> smallest;
