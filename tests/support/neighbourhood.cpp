@@ -127,10 +127,12 @@ bool neighbourhood::can_be_led(std::size_t i, int unknown, double way) const {
     constexpr double beyond_errors = 1.0, step = 0.1, near = 1.0;
     // What starts with a leap starts on another branch.
     constexpr double slight_shift = 1e-9, slight_move = 1e-3;
+    // The more the equations may be missed, the sooner errors lead over to another branch that passes by.
+    constexpr double most_miss = 0.1 * sketch_equations::solved_miss;
     configuration at = solutions_.front();
     const auto go_on = [&](double shift, double longest_move) {
         std::optional<configuration> next =
-            equations_.with_shift(solutions_.front(), i, unknown, way * shift).solution_near(at);
+            equations_.with_shift(solutions_.front(), i, unknown, way * shift).solution_near(at, most_miss);
         if (!next || largest_move(at, *next) > longest_move)
             return false;
         at = std::move(*next);
