@@ -337,23 +337,6 @@ bool is_only_held_parallel(const g_node &line) {
            std::abs(std::sin(connection.value())) < angular_resolution();
 }
 
-/// Whether all connections together leave a point or a circle a freedom. Both solves leave it in one place
-/// all the same if the nudge between them happens to lead straight across that way.
-bool can_still_slide(const g_node &geometry) {
-    if (!geometry.is_kind(GRX_POINT, GRX_CIRCLE) || geometry.containing_set() || !geometry.term_links.empty())
-        return false;
-    int left = geometry.free_after_radius();
-    for (const link_end *end : geometry.links.all()) {
-        left -= end->dimension()->freedoms_taken;
-        // In the middle of what it is tied to, one connection may be enough to hold it.
-        const solve_geometry &far = *end->far_node()->shape;
-        if (left <= 0 ||
-            (far.kind != GRX_LINE && (far.position() - geometry.shape->position()).length() < nudge_length()))
-            return false;
-    }
-    return true;
-}
-
 /// Whether the two solves differ by more than any noise. Then the count is wrong: the connections say less
 /// than they seem to, or a neighbour is loose and only happens to lie at a pivot.
 bool has_plainly_moved(const g_node &geometry) {
@@ -392,8 +375,7 @@ private:
             return;
         if (geometry.status == UNDER_DEF && !promoted.contains(&geometry))
             try_to_promote(geometry);
-        else if (geometry.status == WELL_DEF &&
-                 (is_only_held_parallel(geometry) || can_still_slide(geometry)))
+        else if (geometry.status == WELL_DEF && is_only_held_parallel(geometry))
             node_family(geometry).set_definedness(UNDER_DEF, GRX_POSITION_UNDERDEFINED);
     }
 
