@@ -1,6 +1,5 @@
 #include "engine/numeric/iteration/cluster_stepper.h"
 
-#include "engine/base/angles.h"
 #include "engine/base/current.h"
 #include "engine/base/evaluation_mode.h"
 #include "engine/base/resolution_context.h"
@@ -69,13 +68,6 @@ void for_each_row_owner(numeric_cluster &cluster, Action action) {
     for (inequality_entry *entry : cluster.inequalities.members<inequality_entry>())
         if (entry->is_active())
             action(*entry);
-}
-
-/// By how much a position component changes when the geometry is shifted.
-double position_change(const g_node &geometry, int component, vector2 shift) {
-    if (geometry.is_line())
-        return cross(geometry.shape->direction(), shift);
-    return component == COMPONENT_X ? shift.x : shift.y;
 }
 
 /// Asks every equation, also after the first that says yes.
@@ -163,95 +155,6 @@ bool cluster_stepper::converged(accuracy wanted) const {
     return true;
 }
 
-bool cluster_stepper::find_newton_step() { return solver.solve_linear_system(jacobian, residuals, step); }
-
-bool cluster_stepper::find_least_squares_step() {
-    step.resize(cluster.work_size());
-    return solver.solve_least_squares(jacobian, residuals, step);
-}
-
-bool cluster_stepper::find_free_step(bool has_independent_rows, int choice) {
-    // Freedoms often come in simple proportions, as 1 to -2 to 1. To those no evenly spaced numbers are a
-    // match, but cosines of whole numbers never cancel out.
-    if (!project_on_freedoms(has_independent_rows, choice + 1, 0.0))
-        return false;
-    // They may come close to it. Where they do, the sines do not.
-    constexpr double least_share = 0.01;
-    const bool has_missed_freedoms = has_independent_rows && cluster.rows < cluster.unknowns &&
-                                     std::sqrt(step.squared_norm()) < least_share * slight_length();
-    return !has_missed_freedoms || project_on_freedoms(has_independent_rows, choice + 1, -0.25 * full_turn);
-}
-
-/// Makes the step what the equations leave of a wave that runs through the unknowns.
-bool cluster_stepper::project_on_freedoms(bool has_independent_rows, int frequency, double phase) {
-    const double length = slight_length();
-    dense_vector wish(cluster.unknowns);
-    for (int column = 0; column < cluster.unknowns; ++column)
-        wish[column] = length * std::cos(frequency * column + phase);
-    residuals.zero();
-    for (int row = 0; row < cluster.rows; ++row)
-        for (const auto [column, value] : jacobian.row(row))
-            residuals[row] += value * wish[column];
-    if (!(has_independent_rows ? find_newton_step() : find_least_squares_step()))
-        return false;
-    for (int column = 0; column < cluster.unknowns; ++column)
-        step[column] += wish[column];
-    return true;
-}
-
-double cluster_stepper::longest_part_of_step(const member_record &record) const {
-    double longest = 0.0;
-    for (int component = 0; component < record.roles.count; ++component)
-        if (!var_fixed(record, component))
-            longest = std::max(longest, std::abs(step[record.columns[component]]));
-    return longest;
-}
-
-bool cluster_stepper::leads_towards_drawing() const {
-    double along = 0.0;
-    for (const member_record &record : cluster.members) {
-        const solve_geometry &shape = *record.node->shape;
-        const vector2 moved = shape.position() - shape.position(false);
-        for (int component = 0; component < record.roles.positions; ++component)
-            if (!var_fixed(record, component))
-                along += step[record.columns[component]] * record.rate(component) *
-                         position_change(*record.node, component, moved);
-    }
-    return along < 0.0;
-}
-
-bool cluster_stepper::find_damped_step(double damping) {
-    return solver.solve_linear_system(jacobian, residuals, step, damping);
-}
-
-bool cluster_stepper::find_translation_step() {
-    constexpr std::array<vector2, 2> axes{vector2{1.0, 0.0}, vector2{0.0, 1.0}};
-    constexpr double damping = 1e-6;
-    std::array<dense_vector, 2> along;
-    sparse_matrix response(cluster.rows, 2);
-    for (int axis = 0; axis < 2; ++axis) {
-        dense_vector &unit_step = along[axis] = dense_vector(cluster.unknowns);
-        for (const member_record &record : cluster.members)
-            for (int component = 0; component < record.roles.positions; ++component)
-                if (!var_fixed(record, component))
-                    unit_step[record.columns[component]] =
-                        record.rate(component) * position_change(*record.node, component, axes[axis]);
-        for (int row = 0; row < cluster.rows; ++row) {
-            double change = 0.0;
-            for (const auto [column, value] : jacobian.row(row))
-                change += value * unit_step[column];
-            response.append(row, axis, change);
-        }
-    }
-    dense_vector shift(static_cast<int>(axes.size()));
-    if (!solver.solve_linear_system(response, residuals, shift, damping))
-        return false;
-    step.zero();
-    for (int column = 0; column < cluster.unknowns; ++column)
-        step[column] = shift[0] * along[0][column] + shift[1] * along[1][column];
-    return true;
-}
-
 /// Along a branch the rows of the Jacobian turn gradually, and pass no singular place, as it lies between a
 /// solution and its mirror image. The products of the rows with the earlier ones begin as a positive definite
 /// matrix, whose determinant changes its sign only through such a place.
@@ -267,15 +170,6 @@ bool cluster_stepper::is_on_branch_of(const sparse_matrix &earlier) {
             return false;
     }
     return !solver.has_opposite_orientation(jacobian, earlier);
-}
-
-double cluster_stepper::bound_step() {
-    double fraction = 1.0;
-    for (int column = 0; column < cluster.unknowns; ++column)
-        if (std::abs(step[column]) > step_bounds[column])
-            fraction = std::min(fraction, step_bounds[column] / std::abs(step[column]));
-    step.scale(fraction);
-    return fraction;
 }
 
 bool cluster_stepper::step_check() {
