@@ -36,9 +36,13 @@ bool is_autoconstraining(const numeric_cluster &cluster) {
     return graph && graph->kind() == KIND_AUTOCONSTRAIN;
 }
 
-bool is_dragged(const numeric_cluster &cluster) {
-    const graph_contents *graph = cluster.origin->top_owner();
-    return graph && graph->is_dragging();
+std::vector<equation *> dropped_equations(numeric_cluster &cluster) {
+    std::vector<equation *> dropped;
+    cluster.for_each_equation([&dropped](equation &member) {
+        if (is_dropped(member))
+            dropped.push_back(&member);
+    });
+    return dropped;
 }
 
 } // namespace
@@ -180,7 +184,7 @@ bool redundancy_analysis::take_back_unproven_drops(const start_values &drawn) {
 bool redundancy_analysis::are_drops_sound() {
     move_along_freedoms(stepper);
     while (const constraint_record *violated = trials.missed_set_aside()) {
-        if (violated->state != constraint_state::redundant || is_dragged(cluster))
+        if (violated->state != constraint_state::redundant || is_in_drag(cluster))
             return false;
         violated->equation->drop(false);
         cluster.append_rows(*violated->equation);
@@ -190,7 +194,7 @@ bool redundancy_analysis::are_drops_sound() {
         if (!stepper.converged(accuracy::resolution))
             return false;
     }
-    if (!is_dragged(cluster))
+    if (!is_in_drag(cluster))
         take_back_slightly_missed_drops();
     return true;
 }
@@ -215,11 +219,8 @@ void redundancy_analysis::take_back_slightly_missed_drops() {
 
 std::vector<equation *> redundancy_analysis::slightly_missed_drops() {
     constexpr double magnified_rounding = 1e3;
-    std::vector<equation *> dropped, missed;
-    cluster.for_each_equation([&](equation &member) {
-        if (is_dropped(member))
-            dropped.push_back(&member);
-    });
+    const std::vector<equation *> dropped = dropped_equations(cluster);
+    std::vector<equation *> missed;
     const int rows_in_force = cluster.rows;
     for (equation *member : dropped)
         cluster.append_rows(*member);
@@ -235,11 +236,7 @@ std::vector<equation *> redundancy_analysis::slightly_missed_drops() {
 }
 
 bool redundancy_analysis::implies_drag_hold() {
-    std::vector<equation *> dropped;
-    cluster.for_each_equation([&](equation &member) {
-        if (is_dropped(member))
-            dropped.push_back(&member);
-    });
+    const std::vector<equation *> dropped = dropped_equations(cluster);
     renumber_rows(cluster, any_equation);
     std::vector<bool> is_hold(cluster.rows);
     for (const constraint_record &record : cluster.constraints)
@@ -328,12 +325,10 @@ bool redundancy_analysis::drop_surplus_rows(bool with_values) {
 }
 
 void redundancy_analysis::restore_dropped() {
-    cluster.for_each_equation([&](equation &member) {
-        if (is_dropped(member)) {
-            member.drop(false);
-            cluster.append_rows(member);
-        }
-    });
+    for (equation *member : dropped_equations(cluster)) {
+        member->drop(false);
+        cluster.append_rows(*member);
+    }
 }
 
 bool redundancy_analysis::solve_logical_constraints() {

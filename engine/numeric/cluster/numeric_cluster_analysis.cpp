@@ -1,6 +1,5 @@
 #include "engine/base/abort_check.h"
 #include "engine/graph/d_node.h"
-#include "engine/graph/graph_contents.h"
 #include "engine/graph/r_node.h"
 #include "engine/graph/variables/e_node.h"
 #include "engine/graph/visit_mark.h"
@@ -19,6 +18,7 @@
 #include "engine/numeric/iteration/damped_descent.h"
 #include "engine/numeric/iteration/free_motion.h"
 #include "engine/numeric/iteration/start_values.h"
+#include "engine/numeric/variables/drag_holds.h"
 
 #include <algorithm>
 #include <utility>
@@ -128,7 +128,7 @@ public:
 
     analysis_result run(bool ratio_wanted) {
         const analysis_result judged = judge(ratio_wanted);
-        if (!is_dragging() || judged == analysis_result::partial)
+        if (!is_in_drag(cluster) || judged == analysis_result::partial)
             return judged;
         if (judged == analysis_result::refused) {
             if (cluster.pass == cluster_pass::thorough)
@@ -210,14 +210,10 @@ private:
                !equations_name_geometry(cluster) && slack_test(cluster);
     }
 
-    bool is_dragging() const {
-        const graph_contents *graph = cluster.origin->top_owner();
-        return graph && graph->is_dragging();
-    }
-
     /// A drag asks for a diagnosis only after it has let go, and implied constraints must not be why it does.
     bool is_dragged_despite_surplus() const {
-        return cluster.pass == cluster_pass::thorough && cluster.rows > cluster.unknowns && is_dragging();
+        return cluster.pass == cluster_pass::thorough && cluster.rows > cluster.unknowns &&
+               is_in_drag(cluster);
     }
 
     bool is_refused_by_counting() const {

@@ -1,11 +1,11 @@
 #include "engine/numeric/iteration/solution_search.h"
 
 #include "engine/base/abort_check.h"
-#include "engine/graph/graph_contents.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
 #include "engine/numeric/iteration/damped_descent.h"
 #include "engine/numeric/iteration/start_values.h"
+#include "engine/numeric/variables/drag_holds.h"
 
 #include <algorithm>
 #include <cmath>
@@ -57,8 +57,7 @@ public:
 
     iteration_result run() {
         // A drag has its own ways to keep to a branch, and no time for a long search.
-        const graph_contents *graph = cluster.origin->top_owner();
-        if (graph && graph->is_dragging())
+        if (is_in_drag(cluster))
             return newton() || descend() ? result : iteration_result::failed;
 
         const std::vector<vector2> drawn = positions_of(cluster);

@@ -37,6 +37,11 @@ bool is_inequality(const constraint_record &record) {
 
 } // namespace
 
+bool is_in_drag(const numeric_cluster &cluster) {
+    const graph_contents *graph = cluster.origin->top_owner();
+    return graph && graph->is_dragging();
+}
+
 bool is_drag_hold(const connector &connection) {
     return is_dragged_radius(connection) || handle_of(connection);
 }

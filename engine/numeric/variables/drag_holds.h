@@ -9,6 +9,9 @@ class g_node;
 class numeric_cluster;
 struct constraint_record;
 
+/// Whether the sketch around the cluster is being dragged; the cluster itself need not be pulled.
+bool is_in_drag(const numeric_cluster &cluster);
+
 /// The connection keeps a dragged place, direction or radius at its target.
 bool is_drag_hold(const connector &connection);
 /// The shifted geometry whose direction the connection holds; null when it is no such hold.
