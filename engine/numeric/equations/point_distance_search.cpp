@@ -13,13 +13,14 @@ namespace sketch_solver {
 
 namespace {
 
-/// The line of the cluster that a coincidence leads to, if it leads to one. A line that the coincidence
-/// places only afterwards may still lie anywhere.
+/// The line of the cluster that a coincidence leads to, if it leads to one. Where the coincidence places the
+/// line or the point only afterwards, the two may still lie anywhere: at a cut also if the line that it leads
+/// to is an image of one that is known.
 g_node *cluster_line_at(const numeric_cluster &cluster, const link_end &end) {
     g_node *line = end.far_node()->is_line() ? member_node_for(cluster, *end.far_node()) : nullptr;
     const connector *coincidence = end.connection();
-    const bool is_for_later = line && cluster.has_member(line) && coincidence->state == RESOLVED &&
-                              !cluster.has_constraint(coincidence);
+    const bool is_for_later = line && (cluster.has_member(line) || cluster.has_member(end.owner_node())) &&
+                              coincidence->state == RESOLVED && !cluster.has_constraint(coincidence);
     return is_for_later ? nullptr : line;
 }
 
