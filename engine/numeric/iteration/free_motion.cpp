@@ -5,6 +5,7 @@
 #include "engine/numeric/cluster/anchoring.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
+#include "engine/numeric/iteration/damped_descent.h"
 #include "engine/numeric/iteration/newton_driver.h"
 #include "engine/numeric/iteration/start_values.h"
 
@@ -171,9 +172,11 @@ way_end go_along(cluster_stepper &stepper, dense_vector way, bool is_regular) {
                 farther.restore(cluster);
                 stepper.begin_iteration();
             }
-            if (!is_regular)
+            if (!is_regular) {
+                refine_singular_solution(stepper);
                 for (const member_record &record : cluster.members)
                     record.node->lower_mode_word(LEVEL_APPROXIMATE);
+            }
             return way_end::other_solution;
         }
         if (gone)
