@@ -86,16 +86,16 @@ void toggle_and_report(g_node &geometry, fix_state_code held) {
 }
 
 /// A direction is taken from positions, which round by their distance from the origin, over the size of the
-/// drawing; approximate ones may be off by the resolution. Stays far below the turn by which the trial stage
-/// nudges.
+/// drawing.
 double angular_noise(bool approximate) {
     constexpr double magnification = 1000.0;
-    constexpr double most = 1e-7;
     const bounding_box &drawn = current_mode_record().box;
     if (!drawn.count_above_one() || drawn.largest_side() <= linear_resolution())
         return 0.0;
+    if (approximate)
+        return slight_turn(true);
     const double rounding = magnification * epsilon * drawn.centre().length();
-    return std::min(std::max(rounding, approximate ? linear_resolution() : 0.0) / drawn.largest_side(), most);
+    return std::min(rounding / drawn.largest_side(), slight_turn(false));
 }
 
 } // namespace
@@ -240,7 +240,9 @@ void g_node::classify_definition(bool loosely) {
         // along a freedom often does not reach it.
         constexpr double most_magnification = 1e5;
         const double rounding = std::min(most_magnification * zero_tolerance(), linear_resolution());
-        linear = std::max(linear, approximate ? linear_resolution() : rounding);
+        // Where a line lies also shows the error of its direction.
+        const double approximation = is_line() ? slight_difference() : linear_resolution();
+        linear = std::max(linear, approximate ? approximation : rounding);
         angular = std::max(angular_resolution(), angular_noise(approximate));
     }
     underdefined_word = static_cast<int>(change_mask(*shape, linear, angular));
