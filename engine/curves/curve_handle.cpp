@@ -19,7 +19,7 @@ bool third_is_selected() { return writes_third_transform(current_evaluation_mode
 } // namespace
 
 curve_handle::curve_handle(const solve_geometry &followed)
-    : curve(followed.folded_kind() == GRX_ELLIPSE ? &followed : nullptr) {}
+    : curve(followed.is_ellipse_like() ? &followed : nullptr) {}
 
 vector2 &curve_handle::selected() { return third_is_selected() ? third : first; }
 const vector2 &curve_handle::selected() const { return third_is_selected() ? third : first; }

@@ -26,7 +26,7 @@ param_result ellipse_line_crossing(const solve_geometry &ellipse, vector2 near, 
 bool curve_intersections(const solve_geometry &curve, curve_handle &on_curve, const solve_geometry &other,
                          curve_handle &on_other) {
     param_result crossing;
-    if (other.folded_kind() == GRX_ELLIPSE) {
+    if (other.is_ellipse_like()) {
         curve_pair_crossing_functor functor(curve, other);
         crossing = root_finder_2d(functor).solve(on_curve.parameter(), on_other.parameter());
     } else if (curve.kind == GRX_ELLIPSE && other.kind == GRX_LINE) {

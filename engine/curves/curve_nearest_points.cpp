@@ -177,14 +177,14 @@ param_result curve_nearest_points(const solve_geometry &curve, curve_handle &on_
         return result;
     }
     on_curve.set_parameter(result.first.value);
-    if (other.folded_kind() != GRX_ELLIPSE)
+    if (!other.is_ellipse_like())
         face_curve(curve.evaluate(result.first.value), other, on_other);
     return result;
 }
 
 param_result curve_touching_points(const solve_geometry &curve, curve_handle &on_curve,
                                    const solve_geometry &other, curve_handle &on_other) {
-    if (other.folded_kind() != GRX_ELLIPSE)
+    if (!other.is_ellipse_like())
         return curve_nearest_points(curve, on_curve, other, on_other);
     const param_result result = curve_pair_nearest(curve, other, on_curve.parameter(), on_other.parameter(),
                                                    curve_relation::touching);
@@ -195,7 +195,7 @@ param_result curve_touching_points(const solve_geometry &curve, curve_handle &on
 
 param_result curve_nearest_points_alt(const solve_geometry &curve, curve_handle &on_curve,
                                       const solve_geometry &other, curve_handle &on_other) {
-    if (other.folded_kind() == GRX_ELLIPSE)
+    if (other.is_ellipse_like())
         return normal_points_of_curves(curve, on_curve, other, on_other);
 
     if (is_circular_kind(other)) {

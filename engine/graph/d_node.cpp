@@ -225,9 +225,7 @@ bool d_node::is_parallel_like() const {
 }
 
 bool d_node::simple_identity_or_concentric() const {
-    const auto is_simple = [](const g_node *end) {
-        return end->folded_kind() == GRX_POINT || end->is_line();
-    };
+    const auto is_simple = [](const g_node *end) { return end->is_point_or_circle() || end->is_line(); };
     return (is_identity_link() || type == GRX_CONCENTRIC) && is_simple(first_end_node()) &&
            is_simple(second_end_node());
 }

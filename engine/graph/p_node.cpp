@@ -130,7 +130,7 @@ bool p_node::is_met_at(double place) const {
     };
     if (other.kind == GRX_LINE)
         return are_parallel(here.unit_tangent(), other.line_direction());
-    if (other.folded_kind() != GRX_ELLIPSE)
+    if (!other.is_ellipse_like())
         return has_foot_here(other.position());
 
     const solve_point meeting(here.point);

@@ -210,7 +210,9 @@ public:
     bool is_set_node() const { return is_kind(GRX_SET, GRX_SCALABLE_SET); }
     bool is_pattern_node() const { return is_kind(GRX_LINEAR_PATTERN, GRX_CIRCULAR_PATTERN); }
     /// An ellipse, parametric curve, spline or offset curve.
-    bool is_ellipse_like() const { return folded_kind() == GRX_ELLIPSE; }
+    bool is_ellipse_like() const { return fold_kind(kind_) == GRX_ELLIPSE; }
+    /// Also a circular pattern. A turn about its own place shows on none of them.
+    bool is_point_or_circle() const { return fold_kind(kind_) == GRX_POINT; }
     /// A point or a single curve of any kind.
     bool is_simple_kind() const { return is_point() || is_line() || is_circle_kind() || is_ellipse_like(); }
     /// A point, line, circle or value.

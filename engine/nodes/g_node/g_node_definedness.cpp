@@ -169,7 +169,7 @@ bool parallel_lines(const g_node &first, const g_node &second) {
 
 /// Distances from two such geometries put a point on one circle, and let a line turn about one place.
 bool have_one_centre(const g_node &first, const g_node &second) {
-    return first.folded_kind() == GRX_POINT && second.folded_kind() == GRX_POINT &&
+    return first.is_point_or_circle() && second.is_point_or_circle() &&
            (first.same_position_label(second) || same_position(*first.shape, *second.shape));
 }
 

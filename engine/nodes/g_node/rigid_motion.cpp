@@ -49,10 +49,8 @@ vector2 reach(const rigid_frame &frame, const rigid_frame &target) {
     return to_point - dot(to_point, heading) * heading;
 }
 
-bool is_point_or_circle(const g_node &geometry) { return geometry.folded_kind() == GRX_POINT; }
-
 bool same_place(const g_node &first, const g_node &second) {
-    if (is_point_or_circle(first) && is_point_or_circle(second))
+    if (first.is_point_or_circle() && second.is_point_or_circle())
         return same_position(*first.shape, *second.shape);
     return are_identical(*first.shape, *second.shape);
 }

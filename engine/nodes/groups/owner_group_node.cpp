@@ -21,7 +21,7 @@ bool has_failed(const g_node &geometry) {
 /// would add up to another shape. To mend a gap of mere rounding would only make more of it.
 void restore_anchor(g_node &image) {
     g_node &anchor = *image.companion_node();
-    if (anchor.is_held() || anchor.folded_kind() != GRX_POINT)
+    if (anchor.is_held() || !anchor.is_point_or_circle())
         return;
     const vector2 gap = image.shape->position() - anchor.shape->position();
     if (gap.length() > zero_tolerance())

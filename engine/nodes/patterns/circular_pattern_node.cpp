@@ -42,7 +42,7 @@ std::vector<shown_turn> turns_shown_by(const circular_pattern_node &ring) {
         instance_pair pair = instances_of(*spoke);
         std::optional<double> angle = bearing_change(pair, pattern.pattern_centre());
         double period = full_turn;
-        if (!angle && pair.first.folded_kind() != GRX_POINT) {
+        if (!angle && !pair.first.is_point_or_circle()) {
             const std::optional<bool> opposed = opposed_by_sides(pair, pattern.pattern_centre());
             pair.opposed = opposed.value_or(false);
             angle = direction_change(pair);
@@ -192,7 +192,7 @@ bool circular_pattern_node::links_leave_it_placeable() const {
         if (connection.type != GRX_CONCENTRIC && connection.type != GRX_PATTERN_SPOKE)
             return false;
         const g_node *instance = connection.hub_first_geometry();
-        if (!instance || instance->folded_kind() == GRX_POINT) {
+        if (!instance || instance->is_point_or_circle()) {
             positional += 2;
             continue;
         }

@@ -178,7 +178,7 @@ private:
     /// which two loose instances hold it. These may be drawn a hair too far away, and have to take part.
     bool just_reaches_ring(const link_end &spoke, const link_end &distance) const {
         if (!comes_from_ring(spoke) || !spoke.dimension()->hub_first_geometry()->is_line() ||
-            !is_distance_like(distance) || distance.far_node()->folded_kind() != GRX_POINT)
+            !is_distance_like(distance) || !distance.far_node()->is_point_or_circle())
             return false;
         geometry_list dependents;
         hub_dependents(geometry_, spoke, dependents);

@@ -133,7 +133,7 @@ double axis_measure(const link_end &spoke) {
     const solve_geometry &first = *connection.hub_first_geometry()->shape;
     const solve_geometry &second = *connection.hub_second_geometry()->shape;
     // An image swings by twice the angle by which its axis turns.
-    if (first.folded_kind() == GRX_POINT)
+    if (first.is_point_or_circle())
         return connection.needs_direction_test() ? measure_of_leverage(2.0 * extent_of_neighbours(axis),
                                                                        first.position() - second.position())
                                                  : always_placeable;

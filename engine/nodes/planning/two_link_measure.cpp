@@ -89,7 +89,7 @@ double measure_halfway(const g_node &geometry, const link_end &first, const link
 /// A symmetry that has given up its positions holds a point on the normal from its partner to the axis.
 bool holds_on_normal(const link_end &end) {
     return has_type(end, GRX_SYMMETRIC_SPOKE) && !end.dimension()->needs_position_test() &&
-           end.owner_node()->shape->folded_kind() == GRX_POINT;
+           end.owner_node()->shape->is_point_or_circle();
 }
 
 /// Across this direction the link lets its geometry slide.
@@ -146,8 +146,8 @@ double measure_with_leverage(const pair_move &first, const pair_move &second, co
     if (chooses_radius && is_held_along_a_diameter(first, second))
         return not_held;
     const double measure = chooses_radius ? pair_measure(first, second) : curve_pair_measure(first, second);
-    if (!(geometry.is_line() || chooses_radius) || first.second->folded_kind() != GRX_POINT ||
-        second.second->folded_kind() != GRX_POINT)
+    if (!(geometry.is_line() || chooses_radius) || !first.second->is_point_or_circle() ||
+        !second.second->is_point_or_circle())
         return measure;
     const double reach = geometry.is_line()
                              ? std::max(extent_of_neighbours(geometry),

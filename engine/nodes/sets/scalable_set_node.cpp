@@ -94,7 +94,7 @@ similarity_counts similarity_freedoms(const ptr_stack<g_node> &geometries) {
             lines.push(geometry);
             continue;
         }
-        if (geometry->folded_kind() != GRX_POINT ||
+        if (!geometry->is_point_or_circle() ||
             (shape.position() - common_point.value_or(shape.position())).length() >= linear_resolution())
             return whole_similarity;
         common_point = shape.position();

@@ -12,8 +12,6 @@
 namespace sketch_solver {
 namespace {
 
-bool is_point_or_circle(const g_node &geometry) { return geometry.folded_kind() == GRX_POINT; }
-
 bool has_bounded_value(const g_node &geometry) {
     for (const link_list *ends : {&geometry.links, &geometry.radius_links})
         for (const link_end *end : ends->enabled())
@@ -34,7 +32,7 @@ bool hangs_on_one_point(const set_node &set) {
         const g_node *&like = member->is_line() ? line : point;
         like = like ? like : member;
         const bool fits = member->is_line() ? are_parallel(*member->shape, *line->shape)
-                                            : is_point_or_circle(*member) && !member->is_plainly_fixed() &&
+                                            : member->is_point_or_circle() && !member->is_plainly_fixed() &&
                                                   is_same_anchor(*member, *point);
         if (!fits || !member->has_no_radius_links())
             return false;
@@ -87,7 +85,7 @@ local_solve_code classify_rigid_set(set_node &set) {
 // ---- Anchors ----
 
 bool is_anchor_kind(const g_node &geometry, bool keeps_direction) {
-    return is_point_or_circle(geometry) ||
+    return geometry.is_point_or_circle() ||
            (!keeps_direction &&
             geometry.is_kind(GRX_LINE, GRX_ELLIPSE, GRX_PARAMETRIC, GRX_SPLINE, GRX_SET) &&
             !geometry.curve_has_dependence());
@@ -95,7 +93,7 @@ bool is_anchor_kind(const g_node &geometry, bool keeps_direction) {
 
 bool is_anchor_pair(const g_node &first, const g_node &second, bool keeps_direction) {
     const auto can_be_measured = [](const g_node &anchor) {
-        return is_point_or_circle(anchor) || anchor.is_line();
+        return anchor.is_point_or_circle() || anchor.is_line();
     };
     if (first.same_geometry(second) || !can_be_measured(first) || !can_be_measured(second))
         return false;
@@ -112,7 +110,7 @@ bool pair_placeable(const g_node &first, const g_node &second, bool keeps_direct
 }
 
 bool is_same_anchor(const g_node &first, const g_node &second) {
-    if (is_point_or_circle(first) && is_point_or_circle(second))
+    if (first.is_point_or_circle() && second.is_point_or_circle())
         return same_position(*first.shape, *second.shape);
     return &first == &second ||
            (first.is_line() && second.is_line() && are_identical(*first.shape, *second.shape));

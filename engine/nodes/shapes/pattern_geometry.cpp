@@ -8,7 +8,7 @@ namespace sketch_solver {
 
 namespace {
 
-bool has_direction(const solve_geometry &shape) { return shape.folded_kind() != GRX_POINT; }
+bool has_direction(const solve_geometry &shape) { return !shape.is_point_or_circle(); }
 
 /// Where a geometry is nearest to `place`; of anything but a line its position.
 vector2 place_facing(const solve_geometry &shape, vector2 place) {

@@ -239,7 +239,7 @@ curve_discontinuity solve_geometry::discontinuity_data(int index, discontinuity_
 }
 
 bool solve_geometry::same_point_at(double first_parameter, double second_parameter) const {
-    return folded_kind() == GRX_ELLIPSE &&
+    return is_ellipse_like() &&
            (std::abs(first_parameter - second_parameter) < epsilon ||
             (evaluate(first_parameter).point - evaluate(second_parameter).point).length() <
                 linear_resolution());
@@ -341,7 +341,7 @@ vector2 solve_geometry::tangent_at(const curve_handle &handle) const {
         return line_direction();
     if (kind == GRX_CIRCLE || kind == GRX_CIRCLE_IN_SET)
         return unit_vector(handle.point() - circle_centre()).perpendicular();
-    if (folded_kind() == GRX_ELLIPSE)
+    if (is_ellipse_like())
         return curve_point(*this, handle.parameter()).unit_tangent();
     return {};
 }

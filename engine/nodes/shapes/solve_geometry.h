@@ -107,6 +107,10 @@ public:
     // ---- What it is ----
 
     geometry_type_code folded_kind() const { return fold_kind(kind); }
+    /// A point, a circle or a circular pattern.
+    bool is_point_or_circle() const { return folded_kind() == GRX_POINT; }
+    /// Any curve but a line or a circle.
+    bool is_ellipse_like() const { return folded_kind() == GRX_ELLIPSE; }
     /// True when the shape holds values of its own or shows another shape; false when it stands for
     /// application geometry.
     bool is_detached() const { return detached; }

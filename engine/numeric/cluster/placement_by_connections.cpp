@@ -96,7 +96,7 @@ placement_level place_loose_circle(g_node &circle, link_end &first, link_end &se
 placement_level place_by_one_connection(link_end &end, bool follow) {
     g_node &own = *end.owner_node();
     const d_node &connection = *end.dimension();
-    const bool has_centre = own.shape->folded_kind() == GRX_POINT || own.shape->kind == GRX_ELLIPSE;
+    const bool has_centre = own.shape->is_point_or_circle() || own.shape->kind == GRX_ELLIPSE;
     if (connection.freedoms_taken == 1 || is_spoke(connection) ||
         (connection.freedoms_taken == 2 && has_centre))
         return move_by(

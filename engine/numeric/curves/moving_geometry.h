@@ -44,7 +44,7 @@ public:
     const curve_parameter *const parameter;
 
     bool is_line() const { return shape.kind == GRX_LINE; }
-    bool is_curve() const { return shape.folded_kind() == GRX_ELLIPSE; }
+    bool is_curve() const { return shape.is_ellipse_like(); }
 
     /// The point or the centre; of other curves the start.
     vector position() const { return is_curve() ? carried(shape.position()) : shifted(shape.position()); }

@@ -38,7 +38,7 @@ pattern_spoke_equation::pattern_spoke_equation(int row, hub_node &relation, equa
 pattern_spoke_equation::pattern_row pattern_spoke_equation::case_of(int row) const {
     const g_node &instance = *hub.end_1_geometry();
     if (!hub.relates_positions())
-        return instance.folded_kind() == GRX_POINT ? pattern_row::bearing : pattern_row::directions;
+        return instance.is_point_or_circle() ? pattern_row::bearing : pattern_row::directions;
     if (instance.is_line())
         return row == 0 ? pattern_row::line_place : pattern_row::directions;
     if (is_at_centre && row < 2)

@@ -21,7 +21,7 @@ connection_aspect aligned_aspect(const d_node &connection) {
     default:
         if (!connection.is_identity_link())
             return ASPECT_NONE;
-        return connection.first_end_node()->folded_kind() == GRX_POINT ? ASPECT_POSITION : ASPECT_IDENTITY;
+        return connection.first_end_node()->is_point_or_circle() ? ASPECT_POSITION : ASPECT_IDENTITY;
     }
 }
 

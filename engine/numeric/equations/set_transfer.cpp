@@ -12,7 +12,7 @@ namespace {
 struct transfer_arms {
     transfer_arms(const geometry_vars &member, const geometry_vars &set) {
         const solve_geometry &shape = *member.geometry;
-        const bool turns_itself = shape.folded_kind() != GRX_POINT;
+        const bool turns_itself = !shape.is_point_or_circle();
         turned = (turns_itself ? member.reference_point : shape.position()) - set.reference_point;
         grown = shape.kind == GRX_PARAMETRIC ? turned : shape.position() - set.reference_point;
     }
@@ -42,7 +42,7 @@ small_array<transfer_entry, 12> transfer_to_set(const geometry_vars &member, con
 
     add_shift_along(COMPONENT_X, {1.0, 0.0});
     add_shift_along(COMPONENT_Y, {0.0, 1.0});
-    if (shape.folded_kind() != GRX_POINT)
+    if (!shape.is_point_or_circle())
         entries.push_back({COMPONENT_ROTATION, COMPONENT_ROTATION, 1.0});
     if (is_circular_kind(shape)) {
         entries.push_back({COMPONENT_RADIUS, COMPONENT_SET_SCALE, shape.circle_radius()});

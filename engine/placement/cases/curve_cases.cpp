@@ -12,15 +12,14 @@ namespace sketch_solver {
 
 namespace {
 
-bool is_curve(const solve_geometry &shape) { return shape.folded_kind() == GRX_ELLIPSE; }
-
 double sense_of_side(const pair_move &move) { return move.side() == SIDE_NEGATIVE ? -1.0 : 1.0; }
 
 /// The record with the curve as its known geometry; between two curves, with the connection's first end as
 /// `first`.
 pair_move curve_last(const pair_move &move) {
-    const bool in_order =
-        is_curve(*move.first) && is_curve(*move.second) ? move.a_is_first : is_curve(*move.second);
+    const bool in_order = move.first->is_ellipse_like() && move.second->is_ellipse_like()
+                              ? move.a_is_first
+                              : move.second->is_ellipse_like();
     return in_order ? move : move.swapped();
 }
 
@@ -99,7 +98,7 @@ placement_level place_case_point_curve(const pair_move &move, transform &motion)
         !has_help ? shift_to_nearest_foot(from_point) : shift_along_normal(from_point);
     if (!shift)
         return LEVEL_NOT_PLACED;
-    motion.translate(is_curve(*move.first) ? -*shift : *shift);
+    motion.translate(move.first->is_ellipse_like() ? -*shift : *shift);
     return LEVEL_EXACT;
 }
 
@@ -117,19 +116,20 @@ placement_level place_case_line_curve(const pair_move &move, transform &motion, 
     // A held parameter may be far from where the line was drawn, and then the recorded sense decides.
     const vector2 along = line.line_direction();
     vector2 tangent = touch.corner ? along : in_sense_of(frame.tangent, along);
-    if (!touch.corner && has_held_help(move, curve) && turn == turning::allowed && !is_curve(*move.first))
+    if (!touch.corner && has_held_help(move, curve) && turn == turning::allowed &&
+        !move.first->is_ellipse_like())
         tangent =
             move.value_object->chirality_bits & CHIRALITY_TANGENT_SENSE ? frame.tangent : -frame.tangent;
 
-    const std::optional<transform> rotation = is_curve(*move.first)
+    const std::optional<transform> rotation = move.first->is_ellipse_like()
                                                   ? turn_parallel(tangent, along, frame.point, turn)
                                                   : turn_parallel(along, tangent, line.line_point(), turn);
     if (!rotation)
         return LEVEL_NOT_PLACED;
     rotation->compose(motion);
-    const vector2 direction = is_curve(*move.first) ? along : rotation->rotate_direction(along);
+    const vector2 direction = move.first->is_ellipse_like() ? along : rotation->rotate_direction(along);
     const double excess = cross(frame.point - line.line_point(), direction) + move.signed_value();
-    motion.translate((is_curve(*move.first) ? -excess : excess) * direction.perpendicular());
+    motion.translate((move.first->is_ellipse_like() ? -excess : excess) * direction.perpendicular());
     pass_help_parameter(curve, move.value_object, touch.value);
     return LEVEL_EXACT;
 }
@@ -181,7 +181,7 @@ double gap_beside(vector2 away, const end_parameter &end, const curve_frame &fra
 measured_gap measure_gap(const pair_move &move) {
     const solve_geometry &first = *move.first;
     const solve_geometry &curve = *move.second;
-    if (is_curve(first)) {
+    if (first.is_ellipse_like()) {
         const auto [own, known] = dimension_end_parameters_mixed(first, curve, move.value_object);
         const curve_frame frame = own.frame_on(first);
         return {gap_beside(frame.point - curve.evaluate(known.value).point, own, frame), own, known};
@@ -240,7 +240,7 @@ std::optional<double> signed_value_with_curve(const pair_move &record) {
     const measured_gap gap = measure_gap(move);
     if (!gap.on_first.found || !gap.on_second.found)
         return std::nullopt;
-    if (is_curve(*move.first))
+    if (move.first->is_ellipse_like())
         pass_help_parameter(*move.first, move.value_object, gap.on_first.value);
     pass_help_parameter(*move.second, move.value_object, gap.on_second.value);
     return sense_of_side(move) * gap.value;

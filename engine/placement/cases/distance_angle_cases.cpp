@@ -12,10 +12,9 @@ namespace {
 
 /// A curve turns about the place at which its distance acts.
 std::optional<vector2> pivot_on_curve(const pair_move &distance) {
-    if (distance.first->folded_kind() != GRX_ELLIPSE)
+    if (!distance.first->is_ellipse_like())
         return std::nullopt;
-    const pair_move from_curve =
-        distance.second->folded_kind() == GRX_ELLIPSE ? distance.swapped() : distance;
+    const pair_move from_curve = distance.second->is_ellipse_like() ? distance.swapped() : distance;
     const solve_geometry &curve = *from_curve.first;
     return curve.evaluate(dimension_end_parameter(curve, distance.value_object, *from_curve.second).value)
         .point;
@@ -42,7 +41,7 @@ placement_level place_case_distance_angle(const pair_move &distance, const pair_
 
 int side_case_distance_angle(const pair_move &distance, const pair_move &angle,
                              const recording_request &request) {
-    if (distance.involves_curve() || angle.second->folded_kind() == GRX_ELLIPSE)
+    if (distance.involves_curve() || angle.second->is_ellipse_like())
         request.note_curve();
     return NO_ORIENTATION;
 }

@@ -133,7 +133,7 @@ void move_to_mirror_position(const solve_geometry &moving, const solve_geometry 
                              const solve_geometry &axis, transform &motion) {
     if (moving.kind == GRX_LINE)
         shift_line_through(moving, mirror_point_in_line(partner.position(), axis), motion);
-    else if (moving.folded_kind() == GRX_POINT || moving.kind == GRX_ELLIPSE)
+    else if (moving.is_point_or_circle() || moving.kind == GRX_ELLIPSE)
         mirror_position_move(moving, partner, axis, motion);
 }
 
@@ -170,7 +170,7 @@ void turn_axis_between(const solve_geometry &axis, const solve_geometry &first, 
                        int side, transform &motion) {
     if (first.kind == GRX_LINE)
         turn_axis_between_lines(axis, first, second, side, motion);
-    else if (first.folded_kind() == GRX_POINT || first.kind == GRX_ELLIPSE)
+    else if (first.is_point_or_circle() || first.kind == GRX_ELLIPSE)
         turn_axis_between_points(axis, first, second, motion);
 }
 
@@ -178,7 +178,7 @@ void shift_axis_between(const solve_geometry &axis, const solve_geometry &first,
                         transform &motion) {
     if (first.kind == GRX_LINE)
         shift_axis_between_lines(axis, first, second, motion);
-    else if (first.folded_kind() == GRX_POINT || first.kind == GRX_ELLIPSE)
+    else if (first.is_point_or_circle() || first.kind == GRX_ELLIPSE)
         shift_axis_between_points(axis, first, second, motion);
 }
 

@@ -63,7 +63,7 @@ placement_level axis_direction_from_mirrors(const pair_move &axis_spoke, transfo
     const solve_geometry &axis = *axis_spoke.first;
     const solve_geometry &first = *axis_spoke.second;
     const solve_geometry &second = *axis_spoke.extra;
-    if (first.folded_kind() == GRX_POINT) {
+    if (first.is_point_or_circle()) {
         turn_axis_between(axis, first, second, axis_spoke.side(), turn);
         return LEVEL_EXACT;
     }
@@ -78,7 +78,7 @@ double mirror_value(const solve_geometry &partner, const solve_geometry &axis) {
     if (partner.kind == GRX_LINE) {
         if (const std::optional<vector2> crossing = line_intersection(partner, axis))
             return dot(*crossing - axis.line_point(), axis.line_direction());
-    } else if (partner.folded_kind() != GRX_POINT) {
+    } else if (!partner.is_point_or_circle()) {
         return 0.0;
     }
     return offset_from_line(partner.position(), axis);
@@ -98,7 +98,7 @@ placement_level place_case_angle_mirror(const pair_move &spoke, const pair_move 
 
 placement_level place_case_distance_mirror(const pair_move &spoke, const pair_move &distance, int orientation,
                                            transform &motion) {
-    if (spoke.first->folded_kind() == GRX_POINT) {
+    if (spoke.first->is_point_or_circle()) {
         const solve_line normal = normal_through_partner(spoke);
         return place_pair_case(incidence(*spoke.first, normal), distance, orientation, motion);
     }
@@ -170,7 +170,7 @@ placement_level place_case_angular_axis(const pair_move &axis_spoke, const pair_
 
 int side_case_mirror_distance(const pair_move &spoke, const pair_move &distance,
                               const recording_request &request) {
-    if (spoke.first->folded_kind() == GRX_POINT) {
+    if (spoke.first->is_point_or_circle()) {
         const solve_line normal = normal_through_partner(spoke);
         return side_case_two_distances(incidence(*spoke.first, normal), distance,
                                        {.keeps_help = request.keeps_help});

@@ -86,7 +86,7 @@ vector2 pair_normal(const pair_move &connection) {
     const solve_geometry &held = *connection.first;
     if (held.folded_kind() == GRX_LINE)
         return held.line_direction().perpendicular();
-    if (held.folded_kind() != GRX_POINT)
+    if (!held.is_point_or_circle())
         return {};
 
     switch (connection.second->folded_kind()) {

@@ -43,9 +43,7 @@ struct pair_move {
     vector2 line_point() const { return second->line_point(); }
 
     int folded_kinds() const { return kind_pair(first->folded_kind(), second->folded_kind()); }
-    bool involves_curve() const {
-        return first->folded_kind() == GRX_ELLIPSE || second->folded_kind() == GRX_ELLIPSE;
-    }
+    bool involves_curve() const { return first->is_ellipse_like() || second->is_ellipse_like(); }
 
     /// The side code in the value object; 0 without one.
     int side() const;

@@ -100,7 +100,7 @@ int side_symmetric_pair_two_distances(const symmetric_pair &pair, const pair_mov
 
 placement_level place_symmetric_pair_angle_and_point(const symmetric_pair &pair, const pair_move &joining,
                                                      const pair_move &outer, int orientation) {
-    if (outer.second->folded_kind() != GRX_POINT)
+    if (!outer.second->is_point_or_circle())
         return LEVEL_NOT_PLACED;
     const placement_level turned = place_symmetric_pair_angle(pair, joining, orientation);
     transform shift;
@@ -111,7 +111,7 @@ placement_level place_symmetric_pair_angle_and_point(const symmetric_pair &pair,
 
 int side_symmetric_pair_angle_and_point(const symmetric_pair &pair, const pair_move &joining,
                                         const pair_move &outer) {
-    if (outer.second->folded_kind() != GRX_POINT)
+    if (!outer.second->is_point_or_circle())
         return NOT_RECORDABLE;
     side_case_line_point(outer);
     return side_symmetric_pair_angle(pair, joining);

@@ -335,8 +335,6 @@ int side_pair_line_two_points(const pair_move &first, const pair_move &second) {
 
 // ---- With a curve ----
 
-bool is_curve(const solve_geometry &shape) { return shape.folded_kind() == GRX_ELLIPSE; }
-
 placement_level place_pair_with_curve(const pair_move &other, const pair_move &to_curve, int orientation,
                                       transform &motion, bool translate_only) {
     switch (kinds_of(other, to_curve)) {
@@ -395,7 +393,7 @@ placement_level place_pair_case(const pair_move &first, const pair_move &second,
         return translate_only ? pair_line_from_two_points(first, second, motion)
                               : pair_line_from_two_points_turning(first, second, orientation, motion);
     default:
-        return is_curve(*second.second)
+        return second.second->is_ellipse_like()
                    ? place_pair_with_curve(first, second, orientation, motion, translate_only)
                    : place_pair_with_curve(second, first, orientation, motion, translate_only);
     }
@@ -418,8 +416,8 @@ int side_case_two_distances(const pair_move &first, const pair_move &second,
     default:
         if (first.involves_curve() || second.involves_curve())
             request.note_curve();
-        return is_curve(*second.second) ? side_pair_with_curve(first, second, request.translate_only)
-                                        : side_pair_with_curve(second, first, request.translate_only);
+        return second.second->is_ellipse_like() ? side_pair_with_curve(first, second, request.translate_only)
+                                                : side_pair_with_curve(second, first, request.translate_only);
     }
 }
 

@@ -26,7 +26,7 @@ placement_level place_from_two_mirror_spokes(const placing_link &first, const pl
     if (first_is_angular != second.connection.is_angular_type())
         return first_is_angular ? place_case_mirror_pair_mixed(first.move, second.move, motion)
                                 : place_case_mirror_pair_mixed(second.move, first.move, motion);
-    if (first.move.first->folded_kind() != GRX_POINT || first.connection.needs_position_test() ||
+    if (!first.move.first->is_point_or_circle() || first.connection.needs_position_test() ||
         second.connection.needs_position_test())
         return LEVEL_NOT_PLACED;
     return place_case_two_mirrors(first.move, second.move, orientation, motion);

@@ -15,7 +15,7 @@ using single_case = placement_level(const pair_move &, transform &);
 single_case *case_for_pattern(const d_node &spoke) {
     const pattern_node &pattern = pattern_of(spoke);
     const g_node &instance = *spoke.hub_first_geometry();
-    const bool is_point_like = instance.folded_kind() == GRX_POINT;
+    const bool is_point_like = instance.is_point_or_circle();
     const bool has_position = !instance.is_line() && spoke.needs_position_test();
     const bool has_direction = !is_point_like && spoke.needs_direction_test();
 

@@ -72,7 +72,7 @@ bool rigid_frame_collector::motion(transform &result, bool rotate) const {
         return false;
     const solve_geometry &first_shape = *first.node->shape;
     const solve_geometry_copy first_target = shape_at(*first.node, first.target);
-    if (!second.node || (first.node->folded_kind() != GRX_POINT && second.node->folded_kind() != GRX_POINT))
+    if (!second.node || (!first.node->is_point_or_circle() && !second.node->is_point_or_circle()))
         return move_set_to_identical(result, first_shape, first_target, nullptr, nullptr, rotate);
 
     const solve_geometry_copy second_target = shape_at(*second.node, second.target);

@@ -43,9 +43,9 @@ int record_mirror_side(link_end &end) {
     const solve_geometry &own = *spoke.move.first;
     if (own.kind == GRX_LINE || own.kind == GRX_ELLIPSE)
         side_case_mirror_direction(spoke.move);
-    else if (own.folded_kind() == GRX_ELLIPSE)
+    else if (own.is_ellipse_like())
         spoke.move.value_object->offset_side = SIDE_POSITIVE; // a curve's image runs the same way
-    else if (own.folded_kind() != GRX_POINT)
+    else if (!own.is_point_or_circle())
         return NOT_RECORDABLE;
     return NO_ORIENTATION;
 }
@@ -83,8 +83,8 @@ int record_two_mirror_spokes(const placing_link &first, const placing_link &seco
     if (first.connection.is_angular_type() != second.connection.is_angular_type())
         return NO_ORIENTATION;
     // Alike, they place only a point, and only when each keeps it on a normal of its axis.
-    return recordable_if(first.move.first->folded_kind() == GRX_POINT &&
-                         !first.connection.needs_position_test() && !second.connection.needs_position_test());
+    return recordable_if(first.move.first->is_point_or_circle() && !first.connection.needs_position_test() &&
+                         !second.connection.needs_position_test());
 }
 
 /// Only two points or two lines have a straight bisector.
@@ -192,7 +192,7 @@ int record_connection_side(link_end &end, bool *keeps_help) {
     if (own.kind == GRX_ELLIPSE)
         return recordable_if(connection.freedoms_taken == 2 ||
                              connection.freedoms_taken == kind_freedoms(own));
-    return recordable_if(own.folded_kind() == GRX_POINT);
+    return recordable_if(own.is_point_or_circle());
 }
 
 int record_two_connection_sides(link_end &first, link_end &second, bool radius_is_known, bool *keeps_help) {

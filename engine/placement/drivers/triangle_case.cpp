@@ -26,7 +26,7 @@ struct known_end {
     explicit known_end(link_end &own) : end(own), type(own.type()), geometry(*own.far_node()) {}
 
     bool is_line() const { return geometry.folded_kind() == GRX_LINE; }
-    bool is_point_like() const { return geometry.folded_kind() == GRX_POINT; }
+    bool is_point_like() const { return geometry.is_point_or_circle(); }
     bool passes() const { return type == GRX_COINCIDENT; }
     bool touches() const { return type == GRX_TANGENT; }
     bool is_midpoint_spoke() const { return type == GRX_MIDPOINT_END_SPOKE || type == GRX_MIDPOINT_SPOKE; }

@@ -115,8 +115,6 @@ optional_pair normal_pair_of_circles(const solve_geometry &first, std::optional<
     return closest_pair{touch, closest_point_on_circle(touch, second)};
 }
 
-bool is_curve(const solve_geometry &shape) { return shape.folded_kind() == GRX_ELLIPSE; }
-
 using curve_search = param_result(const solve_geometry &, curve_handle &, const solve_geometry &,
                                   curve_handle &);
 
@@ -124,7 +122,7 @@ using curve_search = param_result(const solve_geometry &, curve_handle &, const 
 bool search_along_curve(curve_search &search, const solve_geometry &first, const curve_handle &first_start,
                         const solve_geometry &second, const curve_handle &second_start,
                         curve_handle &on_first, curve_handle &on_second) {
-    if (!is_curve(first))
+    if (!first.is_ellipse_like())
         return search_along_curve(search, second, second_start, first, first_start, on_second, on_first);
     // A start may be a help handle, with displacements and on another copy of the shape.
     point_pair touch{curve_handle(first), curve_handle(second)};
@@ -236,7 +234,7 @@ optional_pair closest_points_by_handles(const solve_geometry &first, const solve
 
 bool closest_points_into(const solve_geometry &first, const solve_geometry &second, curve_handle &on_first,
                          curve_handle &on_second) {
-    if (is_curve(first) || is_curve(second))
+    if (first.is_ellipse_like() || second.is_ellipse_like())
         return closest_extremal_pair(first, second, curve_relation::normal, on_first, on_second);
     return write_pair(normal_pair(first, std::nullopt, second, std::nullopt), on_first, on_second);
 }
@@ -244,7 +242,7 @@ bool closest_points_into(const solve_geometry &first, const solve_geometry &seco
 bool nearest_points(const solve_geometry &first, const curve_handle &first_start,
                     const solve_geometry &second, const curve_handle &second_start, curve_handle &on_first,
                     curve_handle &on_second) {
-    if (is_curve(first) || is_curve(second))
+    if (first.is_ellipse_like() || second.is_ellipse_like())
         return search_along_curve(curve_nearest_points, first, first_start, second, second_start, on_first,
                                   on_second);
     return write_pair(nearest_pair(first, first_start.point(), second, second_start.point()), on_first,
@@ -254,7 +252,7 @@ bool nearest_points(const solve_geometry &first, const curve_handle &first_start
 bool nearest_points_alt(const solve_geometry &first, const curve_handle &first_start,
                         const solve_geometry &second, const curve_handle &second_start,
                         curve_handle &on_first, curve_handle &on_second) {
-    if (is_curve(first) || is_curve(second))
+    if (first.is_ellipse_like() || second.is_ellipse_like())
         return search_along_curve(curve_nearest_points_alt, first, first_start, second, second_start,
                                   on_first, on_second);
     return write_pair(normal_pair(first, first_start.point(), second, second_start.point()), on_first,

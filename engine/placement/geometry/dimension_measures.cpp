@@ -16,8 +16,6 @@ namespace sketch_solver {
 
 namespace {
 
-bool is_point_like(const solve_geometry &shape) { return shape.folded_kind() == GRX_POINT; }
-
 /// A curve that has no closed form.
 bool is_free_form(const solve_geometry &shape) {
     return shape.kind == GRX_PARAMETRIC || shape.kind == GRX_SPLINE;
@@ -86,7 +84,7 @@ int connection_equation_count(const solve_geometry &first, const solve_geometry 
     case GRX_PATTERN_SPOKE:
         if (is_offset_kind(first))
             return 1;
-        return first.folded_kind() == GRX_ELLIPSE ? 3 : 2;
+        return first.is_ellipse_like() ? 3 : 2;
     case GRX_COINCIDENT:
         // Coincident lines also get a parallelism, which takes the second freedom.
         if (is_circular_kind(first) && is_circular_kind(second))
@@ -98,18 +96,18 @@ int connection_equation_count(const solve_geometry &first, const solve_geometry 
 }
 
 std::optional<vector2> vector_between_points(const solve_geometry &first, const solve_geometry &second) {
-    if (!is_point_like(first) || !is_point_like(second))
+    if (!first.is_point_or_circle() || !second.is_point_or_circle())
         return std::nullopt;
     return second.position() - first.position();
 }
 
 std::optional<double> measure_separation(dimension_type_code measure, const solve_geometry &first,
                                          const solve_geometry &second) {
-    if (is_point_like(first) && is_point_like(second))
+    if (first.is_point_or_circle() && second.is_point_or_circle())
         return position_distance(first, second);
-    if (is_point_like(first) && second.kind == GRX_LINE)
+    if (first.is_point_or_circle() && second.kind == GRX_LINE)
         return distance_to_geometry(first.position(), second);
-    if (first.kind == GRX_LINE && is_point_like(second))
+    if (first.kind == GRX_LINE && second.is_point_or_circle())
         return distance_to_geometry(second.position(), first);
     if (is_set_or_pattern(first) || is_set_or_pattern(second))
         return std::nullopt;

@@ -38,7 +38,7 @@ candidates extreme_points(const solve_geometry &shape, const dimension_value_acc
                           vector2 direction, const solve_geometry *line) {
     if (shape.kind == GRX_POINT)
         return {shape.position()};
-    if (shape.folded_kind() == GRX_ELLIPSE)
+    if (shape.is_ellipse_like())
         return extreme_points_of_curve(shape, access, direction, line);
     if (!is_circular_kind(shape))
         return {};

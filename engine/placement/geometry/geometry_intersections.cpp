@@ -64,9 +64,8 @@ crossing_points circle_circle_intersections(const solve_geometry &first, const s
 bool geometry_intersections(const solve_geometry &first, const curve_handle &first_start,
                             const solve_geometry &second, const curve_handle &second_start,
                             curve_handle &on_first, curve_handle &on_second) {
-    const bool first_is_curve = first.folded_kind() == GRX_ELLIPSE;
-    if ((first.kind == GRX_LINE && is_circular_kind(second)) ||
-        (!first_is_curve && second.folded_kind() == GRX_ELLIPSE))
+    const bool first_is_curve = first.is_ellipse_like();
+    if ((first.kind == GRX_LINE && is_circular_kind(second)) || (!first_is_curve && second.is_ellipse_like()))
         return geometry_intersections(second, second_start, first, first_start, on_second, on_first);
 
     if (first_is_curve) {

@@ -53,7 +53,7 @@ bool arrives(const transform &motion, shape_pair places) {
 bool fit_point_and_other(transform &motion, shape_pair point, shape_pair other, bool rotate) {
     const vector2 start = point.from.position();
     const vector2 end = point.to.position();
-    const bool other_is_point = other.from.folded_kind() == GRX_POINT;
+    const bool other_is_point = other.from.is_point_or_circle();
     if (rotate && other_is_point)
         turn_onto(other.from.position() - start, other.to.position() - end, start, motion);
     else if (rotate)

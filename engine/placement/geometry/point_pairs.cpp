@@ -27,7 +27,7 @@ pair_rank rank_of(const solve_geometry &shape) {
         return pair_rank::circle;
     if (shape.kind == GRX_ELLIPSE)
         return pair_rank::ellipse;
-    return shape.folded_kind() == GRX_ELLIPSE ? pair_rank::curve : pair_rank::none;
+    return shape.is_ellipse_like() ? pair_rank::curve : pair_rank::none;
 }
 
 point_pair_list with_ends_exchanged(point_pair_list pairs) {

@@ -53,7 +53,7 @@ placement_level pattern_image_orientation(const pair_move &spoke, transform &mot
 
 placement_level place_pattern_image(const pair_move &spoke, transform &motion) {
     transform turn, whole;
-    if (spoke.first->folded_kind() != GRX_POINT)
+    if (!spoke.first->is_point_or_circle())
         pattern_image_orientation(spoke, turn);
     const placement_level level = turn_and_shift(spoke, turn, whole);
     whole.compose(motion);

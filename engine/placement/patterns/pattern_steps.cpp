@@ -89,7 +89,7 @@ std::optional<double> circular_step_from_pair(const instance_pair &pair, const s
         return std::nullopt;
     if (const std::optional<double> angle = bearing_change(pair, pattern.pattern_centre()))
         return pattern.pattern_step_angle(*angle, pair.steps);
-    if (pair.first.folded_kind() == GRX_POINT)
+    if (pair.first.is_point_or_circle())
         return pattern.pattern_value();
     return step_angle_from_directions(pair, pattern);
 }

@@ -75,7 +75,7 @@ end_parameter_pair ends_without_help(const solve_geometry &first, const solve_ge
 
 end_parameter_pair searched_ends(const solve_geometry &curve, const solve_geometry &other,
                                  const dimension_value_access *access) {
-    if (!help_on(curve, access) && !(other.folded_kind() == GRX_ELLIPSE && help_on(other, access)))
+    if (!help_on(curve, access) && !(other.is_ellipse_like() && help_on(other, access)))
         return ends_without_help(curve, other, access);
     const point_pair start = start_handles(curve, other, *access);
     const param_result result = search_from(start, curve, other, access);
@@ -104,7 +104,7 @@ std::optional<double> curve_end_parameter(const solve_geometry &curve, const dim
                                           const solve_geometry &other) {
     if (const curve_handle *help = help_on(curve, access))
         return help->parameter();
-    const end_parameter end = other.folded_kind() == GRX_ELLIPSE
+    const end_parameter end = other.is_ellipse_like()
                                   ? dimension_end_parameters_mixed(curve, other, access).first
                                   : dimension_end_parameters(curve, access, other);
     return end.found ? std::optional(end.value) : std::nullopt;

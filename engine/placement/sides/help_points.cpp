@@ -21,7 +21,7 @@ std::optional<vector2> help_point_to_resolve(const solve_geometry &shape, const 
         touch.set_point(shape.position());
         return std::nullopt;
     }
-    if (shape.folded_kind() == GRX_ELLIPSE) {
+    if (shape.is_ellipse_like()) {
         touch.set_parameter(help->parameter());
         touch.held = touch.held || help->is_fixed();
         return std::nullopt;
@@ -74,7 +74,7 @@ bool touch_from_pinned_end(const dimension_end &pinned, const solve_geometry &ot
         return false;
     on_pinned.set_from_adaptor(pinned.start);
     on_other.set_point(*foot);
-    if (other.folded_kind() == GRX_POINT)
+    if (other.is_point_or_circle())
         return std::abs(dot(other.position() - at.point, at.tangent)) < linear_resolution();
     return std::abs(cross(other.tangent_at(on_other), at.tangent)) < angular_resolution();
 }
@@ -179,9 +179,8 @@ touch_match help_point_case(const solve_geometry &first, const solve_geometry &s
         return touch_match::consistent;
     if (second_end.pinned && !first_end.help && touch_from_pinned_end(second_end, first, on_second, on_first))
         return touch_match::consistent;
-    if (first_end.start.is_fixed() != second_end.start.is_fixed() && first.folded_kind() == GRX_ELLIPSE &&
-        second.folded_kind() == GRX_ELLIPSE &&
-        touch_from_held_end(first, second, access, on_first, on_second))
+    if (first_end.start.is_fixed() != second_end.start.is_fixed() && first.is_ellipse_like() &&
+        second.is_ellipse_like() && touch_from_held_end(first, second, access, on_first, on_second))
         return touch_match::consistent;
 
     // A circle or an ellipse without help is met where the other end's help faces it, and has no side to

@@ -241,8 +241,8 @@ double signed_rim_offset(const solve_geometry &known, double value, bool circle_
 double signed_circle_gap(const solve_geometry &circle, const solve_geometry &known, side_code code,
                          bool circle_is_first) {
     const vector2 centre = circle.circle_centre();
-    const double distance = known.folded_kind() == GRX_POINT ? (centre - known.position()).length()
-                                                             : distance_to_geometry(centre, known);
+    const double distance = known.is_point_or_circle() ? (centre - known.position()).length()
+                                                       : distance_to_geometry(centre, known);
     return rim_sense(code, circle_is_first) * distance - circle.circle_radius();
 }
 

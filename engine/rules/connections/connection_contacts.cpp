@@ -20,8 +20,6 @@ constexpr double half_turn = std::numbers::pi;
 
 bool are_one_place(vector2 first, vector2 second) { return (first - second).length() < linear_resolution(); }
 
-bool is_curved(const solve_geometry &shape) { return shape.folded_kind() == GRX_ELLIPSE; }
-
 /// How far apart two parameters are, on a closed curve the short way round.
 double parameter_gap(const solve_geometry &curve, double first, double second) {
     if (curve.kind == GRX_ELLIPSE || curve.kind == GRX_OFFSET_OF_ELLIPSE)
@@ -56,7 +54,7 @@ std::optional<contact> find_contact(const pair_move &key, decltype(&nearest_poin
 
 bool near_places_agree(const contact &a, const contact &b) {
     const solve_geometry &shape = *a.near_shape;
-    if (!is_curved(shape))
+    if (!shape.is_ellipse_like())
         return are_one_place(a.near.point(), b.near.point()) && are_identical(shape, *b.near_shape);
     const bool is_angle = shape.kind == GRX_ELLIPSE || shape.kind == GRX_OFFSET_OF_ELLIPSE;
     return parameter_gap(shape, a.near.parameter(), b.near.parameter()) <
@@ -70,7 +68,7 @@ bool touch_identical_geometries(const contact &a, const contact &b) {
 
 /// The parameters of the near curve from which a search for the contact ends at this one.
 std::optional<parameter_interval> near_window(const contact &touch) {
-    if (!is_curved(*touch.near_shape))
+    if (!touch.near_shape->is_ellipse_like())
         return std::nullopt;
     return parameter_window(*touch.near_shape, touch.near, *touch.far_shape, touch.far);
 }
@@ -182,8 +180,8 @@ bool same_tangency_place(const pair_move &a, const pair_move &b) {
         return true;
     if (touch_identical_geometries(*one, *other))
         return are_one_place(one->near.point(), other->near.point());
-    return (!is_curved(*a.first) || near_windows_overlap(*one, *other)) &&
-           (!is_curved(*a.second) || near_windows_overlap(one->swapped(), other->swapped()));
+    return (!a.first->is_ellipse_like() || near_windows_overlap(*one, *other)) &&
+           (!a.second->is_ellipse_like() || near_windows_overlap(one->swapped(), other->swapped()));
 }
 
 bool same_incidence_place(const pair_move &a, const pair_move &b) {

@@ -129,7 +129,7 @@ void drop_implied_position_parts(std::span<const pattern_relation> relations, co
 void drop_angle_parts_of_mirrored_instances(const graph_contents &graph, const stated_labels &labels) {
     const pattern_map patterns(graph);
     for (const symmetry &pair : enabled_symmetries(graph)) {
-        if (!pair.is_whole() || pair.first.folded_kind() != GRX_POINT)
+        if (!pair.is_whole() || !pair.first.is_point_or_circle())
             continue;
         const int first = pattern_map::label_of_centre(pair.first);
         for (const pattern_node *row : patterns.patterns_at(first))

@@ -78,8 +78,7 @@ bool relate_axes(mirror_map &mirrors, identity_choices &choices, fixed_direction
         makes_axes_one
             ? mirrors.relate(axis, GRX_IDENTICAL, other_axis)
             : first.has_position_kind() &&
-                  mirrors.relate(first, first.folded_kind() == GRX_POINT ? GRX_IDENTICAL : GRX_CONCENTRIC,
-                                 second);
+                  mirrors.relate(first, first.is_point_or_circle() ? GRX_IDENTICAL : GRX_CONCENTRIC, second);
     if (changed && !must_cross && points[0] != 0)
         choices.made.push_back(
             {points, makes_axes_one ? std::array{&first, &second} : std::array{&axis, &other_axis}});

@@ -12,8 +12,6 @@ namespace sketch_solver {
 
 namespace {
 
-bool is_point_or_circle(const g_node &geometry) { return geometry.folded_kind() == GRX_POINT; }
-
 bool is_own_image_line(const g_node &line, const g_node &axis) {
     return line.is_line() && (line.same_set(axis) || line.opposite_direction_label(axis));
 }
@@ -73,7 +71,7 @@ label_key direction_key(const g_node &first, const g_node &second, const g_node 
 
 bool share_place(const g_node &one, const g_node &other) {
     return one.same_set(other) ||
-           (is_point_or_circle(one) && is_point_or_circle(other) && one.same_position_label(other));
+           (one.is_point_or_circle() && other.is_point_or_circle() && one.same_position_label(other));
 }
 
 // ---- Entering ----
@@ -109,7 +107,7 @@ void mirror_map::enter(const symmetry &added) {
     symmetries_.push_back(added);
     for (const g_node *member : {&added.first, &added.second}) {
         by_member_.add(member->rigid_label, entry);
-        if (is_point_or_circle(*member))
+        if (member->is_point_or_circle())
             by_centre_.add(member->centre_label, entry);
         by_axis_.add(added.axis.rigid_label, entry++);
     }
@@ -157,7 +155,7 @@ mirror_map::symmetry_list mirror_map::of(const g_node &geometry, hub_code parts)
 }
 
 mirror_map::symmetry_list mirror_map::at_place_of(const g_node &geometry) const {
-    return is_point_or_circle(geometry)
+    return geometry.is_point_or_circle()
                ? select(by_centre_.at(geometry.centre_label), HUB_POSITIONS_AND_DIRECTIONS)
                : of(geometry);
 }
@@ -182,7 +180,7 @@ std::optional<symmetry> mirror_map::find(const g_node &first, const g_node &seco
 
 std::optional<symmetry> mirror_map::find_by_place(const g_node &first, const g_node &second,
                                                   const g_node &axis, hub_code parts) const {
-    if (!is_point_or_circle(first))
+    if (!first.is_point_or_circle())
         return find(first, second, axis, parts);
     return search(by_centre_.at(first.centre_label), axis, parts, [&](const symmetry &each) {
         return share_place(each.first, first) && share_place(each.second, second);
@@ -191,7 +189,7 @@ std::optional<symmetry> mirror_map::find_by_place(const g_node &first, const g_n
 
 d_node *mirror_map::incidence_of_centre(const g_node &geometry, const g_node &axis) const {
     const bool is_upright = geometry.kind() == GRX_ELLIPSE && share_direction_class(geometry, axis);
-    if (geometry.centre_label == 0 || !(is_point_or_circle(geometry) || is_upright))
+    if (geometry.centre_label == 0 || !(geometry.is_point_or_circle() || is_upright))
         return nullptr;
     const auto found = centres_on_axes_.find({geometry.centre_label, axis.rigid_label});
     return found != centres_on_axes_.end() ? found->second : nullptr;

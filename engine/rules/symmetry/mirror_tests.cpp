@@ -20,8 +20,6 @@ constexpr double least_sine = 1.0 / 16.0;
 
 bool is_line_shape(const solve_geometry &shape) { return shape.kind == GRX_LINE; }
 bool is_point_shape(const solve_geometry &shape) { return shape.kind == GRX_POINT; }
-bool is_general_curve(const solve_geometry &shape) { return shape.folded_kind() == GRX_ELLIPSE; }
-
 bool keys_have_type(const mirrored_keys &keys, dimension_type_code type) {
     return keys.key.value_object && keys.key.value_object->type == type;
 }
@@ -105,7 +103,7 @@ bool nearest_point_sides_mirrored(const mirrored_keys &round, const mirrored_key
 bool crossings_mirrored(const mirrored_keys &a, const mirrored_keys &b, const solve_geometry &axis,
                         far_relation fars) {
     const bool has_distance = keys_have_type(a, GRX_DISTANCE) || keys_have_type(b, GRX_DISTANCE);
-    if (fars.touch && !has_distance && !is_general_curve(a.far()) && !is_general_curve(b.far()))
+    if (fars.touch && !has_distance && !a.far().is_ellipse_like() && !b.far().is_ellipse_like())
         return true;
     return is_line_shape(b.far()) ? line_circle_crossings_mirrored(a, b, axis) : turns_mirrored(a, b);
 }
@@ -136,7 +134,7 @@ bool circles_consistent(const mirrored_keys &a, const mirrored_keys &b, const so
     if (!side_of_line_mirrored(a, axis) || !side_of_line_mirrored(b, axis))
         return false;
     if (keys_have_type(a, GRX_CONCENTRIC) || keys_have_type(b, GRX_CONCENTRIC))
-        return !is_general_curve(a.far()) && !is_general_curve(b.far());
+        return !a.far().is_ellipse_like() && !b.far().is_ellipse_like();
     const bool both_at_rim = a.near().kind == b.near().kind;
     const bool is_contact = is_point_shape(a.far()) || is_point_shape(b.far());
     return is_line_shape(a.far()) ||
@@ -144,7 +142,7 @@ bool circles_consistent(const mirrored_keys &a, const mirrored_keys &b, const so
 }
 
 bool contact_is_alike(const mirrored_keys &keys, const solve_geometry &axis) {
-    return is_general_curve(keys.far()) && !keys_have_type(keys, GRX_CONCENTRIC)
+    return keys.far().is_ellipse_like() && !keys_have_type(keys, GRX_CONCENTRIC)
                ? contacts_nearly_mirrored(keys, axis)
                : keys_have_type(keys, GRX_CONCENTRIC) || circles_touch_alike(keys);
 }
@@ -232,7 +230,7 @@ bool mirrored_triple_consistent(const mirrored_keys &a, const mirrored_keys &b, 
     for (const mirrored_keys *keys : {&a, &b, &c}) {
         if (keys->near().kind != GRX_CIRCLE)
             continue;
-        if (is_general_curve(keys->far()) || !circles_touch_alike(*keys) ||
+        if (keys->far().is_ellipse_like() || !circles_touch_alike(*keys) ||
             !side_of_line_mirrored(*keys, axis))
             return false;
         at_rim.push_back(keys);
@@ -260,7 +258,7 @@ bool near_sides_mirrored(const mirrored_keys &keys, const solve_geometry &axis) 
 }
 
 bool swapped_sides_mirrored(const mirrored_keys &keys, const solve_geometry &axis) {
-    if (is_general_curve(keys.far()))
+    if (keys.far().is_ellipse_like())
         return contacts_nearly_mirrored(keys, axis);
     const bool has_sides = is_circular_kind(keys.far()) || keys_have_type(keys, GRX_DISTANCE);
     return !has_sides || near_sides_mirrored(keys.swapped(), axis);

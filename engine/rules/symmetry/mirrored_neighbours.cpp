@@ -90,7 +90,7 @@ class concentric_members {
 public:
     explicit concentric_members(const mirror_map &mirrors) {
         for (g_node *geometry : distinct_geometries(mirrors.graph()))
-            if (geometry->folded_kind() == GRX_POINT && has_links_beyond_centre(*geometry))
+            if (geometry->is_point_or_circle() && has_links_beyond_centre(*geometry))
                 members_.push_back(geometry);
         std::ranges::stable_sort(members_, {}, key_of);
     }

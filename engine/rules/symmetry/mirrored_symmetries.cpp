@@ -218,7 +218,7 @@ private:
     }
 
     static int place_label(const g_node &geometry) {
-        return geometry.folded_kind() == GRX_POINT ? -geometry.centre_label : geometry.rigid_label;
+        return geometry.is_point_or_circle() ? -geometry.centre_label : geometry.rigid_label;
     }
 
     mirror_map &mirrors_;

@@ -66,7 +66,7 @@ bool are_drawn_alike(const image_tie &one, const image_tie &other) {
     const g_node &first = one.far(), &second = other.far();
     if (first.is_line() && second.is_line())
         return std::abs(cross(first.shape->direction(), second.shape->direction())) < least_sine;
-    if (first.folded_kind() != GRX_POINT || second.folded_kind() != GRX_POINT)
+    if (!first.is_point_or_circle() || !second.is_point_or_circle())
         return false;
     if (one.near().is_line())
         return !lie_apart(first, second) || are_drawn_on_one_another(*one.link, *other.link) ||

@@ -59,7 +59,7 @@ bool degenerate_symmetry(mirror_map &mirrors, const symmetry &pair) {
 
 bool join_lines_across(graph_contents &graph, const symmetry &pair) {
     const dimension_type_code type = pair.first.is_point() ? GRX_COINCIDENT : GRX_TANGENT;
-    if (pair.first.folded_kind() != GRX_POINT || pair.first.same_set(pair.second))
+    if (!pair.first.is_point_or_circle() || pair.first.same_set(pair.second))
         return false;
     bool changed = false;
     for (const auto [line, link] : few_neighbours(pair.first, type, &g_node::is_line))
@@ -102,7 +102,7 @@ std::optional<solve_line> mirror_between(const solve_geometry &first, const solv
                                          const solve_geometry &drawn) {
     const vector2 middle = interpolate(first.position(), second.position(), 0.5);
     if (first.kind != GRX_LINE) {
-        if (same_position(first, second) || (first.folded_kind() != GRX_POINT && first.kind != GRX_ELLIPSE))
+        if (same_position(first, second) || (!first.is_point_or_circle() && first.kind != GRX_ELLIPSE))
             return std::nullopt;
         return solve_line(middle, (second.position() - first.position()).perpendicular());
     }

@@ -149,7 +149,7 @@ void prune_parallel_symmetry_cycles(const graph_contents &graph, const node_list
         }
     for (const bool is_internal : {false, true})
         for (const auto &[first, second, axis, hub] : pairs) {
-            if (first.folded_kind() != GRX_POINT || hub.code != HUB_POSITIONS_AND_DIRECTIONS ||
+            if (!first.is_point_or_circle() || hub.code != HUB_POSITIONS_AND_DIRECTIONS ||
                 hub.owner_d_node()->is_internal() != is_internal || share_place(first, second))
                 continue;
             if (!join(first.centre_label, second.centre_label, axis.direction_label))

@@ -32,7 +32,7 @@ void prune_angle_parts(const graph_contents &graph) {
 
 /// The connections that keep the radii equal stay.
 void drop_centres(hub_node &hub) {
-    if (hub.end_1_geometry()->folded_kind() == GRX_POINT)
+    if (hub.end_1_geometry()->is_point_or_circle())
         hub.retire_connections(PRUNED);
     else
         hub.release_positions();
