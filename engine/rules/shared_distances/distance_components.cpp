@@ -81,7 +81,17 @@ std::pair<link_end *, link_end *> choose_redundant_connection(link_end &first, l
     return keep_order(first) < keep_order(second) ? std::pair(&first, &second) : std::pair(&second, &first);
 }
 
-void prune_offset_tangencies(d_node &ring, connection_set &pruned) {
+/// What has gone earlier at an end of the tangency may have gone on the strength of it: it is in doubt too.
+void doubt(const d_node &tangency, connection_set &doubtful) {
+    doubtful.insert(&tangency);
+    for (g_node *end : {tangency.first_end_node(), tangency.second_end_node()})
+        if (!is_crowded(*end))
+            for (const link_end *link : end->links.all())
+                if (link->dimension()->state == PRUNED)
+                    doubtful.insert(link->dimension());
+}
+
+void prune_offset_tangencies(d_node &ring, connection_set &doubtful) {
     g_node &first = *ring.first_end_node(), &second = *ring.second_end_node();
     if (is_crowded(first) || is_crowded(second))
         return;
@@ -103,23 +113,23 @@ void prune_offset_tangencies(d_node &ring, connection_set &pruned) {
             const auto [going, staying] = choose_redundant_connection(touch, other_touch);
             if (staying->is_enabled() && going->is_enabled() &&
                 !going->dimension()->has_flag(D_PARAMETER_NODES) && going->dimension()->retire(PRUNED))
-                pruned.insert(going->dimension());
+                doubt(*going->dimension(), doubtful);
         }
 }
 
 } // namespace
 
 connection_set shared_distance_value_pass_a(const graph_contents &graph) {
-    connection_set pruned;
+    connection_set doubtful;
     for (d_node *link : graph.internal_d_list.members<d_node>()) {
         const g_node &first = *link->first_end_node(), &second = *link->second_end_node();
         const bool are_concentric =
             first.is_circle_kind() && second.is_circle_kind() && first.same_position_label(second);
         if (link->is_shared_distance() && link->first_end->is_enabled() &&
             (are_concentric || same_offset_base(first, second)))
-            prune_offset_tangencies(*link, pruned);
+            prune_offset_tangencies(*link, doubtful);
     }
-    return pruned;
+    return doubtful;
 }
 
 } // namespace sketch_solver
