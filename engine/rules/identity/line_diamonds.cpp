@@ -220,7 +220,28 @@ private:
             lines.x().group_has_fixed_member() || (lines.y().is_temporary() && !lines.x().is_temporary());
         const bool q_is_centre = lines.q().is_temporary() && !lines.p().is_temporary();
         const link_end *at_p = x_is_firm ? lines.p_y : lines.p_x, *at_q = x_is_firm ? lines.q_y : lines.q_x;
-        has_changed_ |= (q_is_centre ? at_p : at_q)->dimension()->retire(PRUNED);
+        const link_end &implied = *(q_is_centre ? at_p : at_q);
+        retire_mirrored_contacts(*implied.owner_node(), *implied.far_node());
+        has_changed_ |= implied.dimension()->retire(PRUNED);
+    }
+
+    /// A circle about a point of the line passes through the image of each of its points. Where a rule has
+    /// stated that, it says once more that the centre lies on the line.
+    static void retire_mirrored_contacts(g_node &centre, g_node &line) {
+        if (is_crowded(centre))
+            return;
+        for (const auto [circle, concentric] : neighbours(centre, GRX_CONCENTRIC, &g_node::is_circle_kind))
+            for (const auto [point, contact] : points_on(circle))
+                if (contact.connection()->is_internal() && has_image_on_circle(point, circle, line))
+                    contact.dimension()->retire(PRUNED);
+    }
+
+    static bool has_image_on_circle(g_node &point, g_node &circle, const g_node &axis) {
+        for (const auto [hub, spoke] : neighbours(point, GRX_SYMMETRIC_SPOKE))
+            if (spoke.dimension()->third_geometry()->same_set(axis) &&
+                find_link_into_set(*spoke.other_node(), circle, GRX_COINCIDENT))
+                return true;
+        return false;
     }
 
     bool unite(const diamond &lines, zero_diamond_choice ones) {
