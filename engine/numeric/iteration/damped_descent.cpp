@@ -108,21 +108,28 @@ void refine_singular_solution(cluster_stepper &stepper) {
     // one the system is singular.
     constexpr double damping = 1e-7;
     const double best_merit = std::pow(stepper.linear_tolerance, 2);
-    start_values last_place;
+    start_values solution;
+    solution.save(stepper.cluster);
+    bool holds = true;
     for (int steps = 0; steps < most_steps && stepper.last_merit > best_merit; ++steps) {
         stepper.linearise();
         if (!stepper.find_damped_step(damping))
-            return;
-        last_place.save(stepper.cluster);
+            break;
         const step_outcome outcome = stepper.take_step({.holds_radii = false}, [&](double merit) {
             stepper.apply_step();
             return stepper.merit() < merit;
         });
-        if (outcome != step_outcome::taken || !stepper.converged(accuracy::resolution)) {
-            last_place.restore(stepper.cluster);
-            stepper.merit();
-            return;
-        }
+        // The first step may gather what was spread over many rows in the one with the double root, which
+        // then exceeds the resolution until the next steps.
+        holds = outcome == step_outcome::taken && stepper.converged(accuracy::resolution);
+        if (holds)
+            solution.save(stepper.cluster);
+        if (outcome != step_outcome::taken)
+            break;
+    }
+    if (!holds) {
+        solution.restore(stepper.cluster);
+        stepper.merit();
     }
 }
 

@@ -38,6 +38,45 @@ TEST(a_singular_solution, is_refined_until_what_it_implies_holds) {
               "");
 }
 
+// `p7` lies where `l9` touches `c5`. The solution that only just holds has its error spread over all rows,
+// and the first step from there gathers it in the one with the double root, which then exceeds the
+// resolution.
+TEST(a_singular_solution, is_refined_though_one_row_holds_less_well_at_first) {
+    EXPECT_EQ(failure_of(R"(
+        point p4 4.01091 -0.01319
+        line l9 3.00324 0.9814 0.99896 -0.00064
+        circle c0 -0.01608 0.00255 0.99969
+        line l8 3 -1 1 0 fixed
+        point p1 0.98966 -0.01281
+        circle c5 5.98751 0.00972 0.99466
+        circle c2 2 0 1 fixed
+        point p6 5.99358 -0.01315
+        circle c3 4.01643 0.00418 1.01555
+        point p7 5.99756 1.00681
+        coincident l9 p7
+        distance p1 p4 3
+        midpoint l8 l9 p6
+        distance p1 l8 1
+        midpoint l8 l9 p4
+        concentric p6 c5
+        tangent l9 c0
+        coincident c0 p1
+        parallel l9 l8
+        equal_radius c3 c5
+        equal_radius c0 c2
+        concentric c3 p4
+        equal_distance p6 c3 c2 p4
+        midpoint l9 l8 p1
+        equal_radius c2 c3
+        equal_distance c5 c0 p1 c5
+        coincident c5 p7
+        evaluate
+        expect-solved
+        expect-near p4 4 0 0.1
+    )"),
+              "");
+}
+
 // A circle of a known radius that has two distances from one centre can still go round it.
 TEST(a_singular_solution, leaves_free_what_its_equations_repeat) {
     EXPECT_EQ(failure_of(R"(
