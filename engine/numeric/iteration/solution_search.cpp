@@ -15,9 +15,12 @@ namespace sketch_solver {
 namespace {
 
 /// A move is a leap when it is this share of the cluster's size, twice that of a nudge, and this many times
-/// the largest error that it mends.
+/// the way to the nearest solution.
 constexpr double suspicious_share = 0.02;
 constexpr double suspicious_ratio = 10.0;
+
+/// Two points that go apart mend an error of twice the way that each of them goes.
+constexpr double error_per_way = 2.0;
 
 /// Points that show where a geometry is; of a curve also how it is turned.
 void add_positions(g_node &geometry, std::vector<vector2> &positions) {
@@ -149,7 +152,7 @@ private:
         found.save(cluster);
         start.restore(cluster);
         stepper.begin_iteration();
-        if (leap > suspicious_ratio * largest_error() && descend_to_solution(stepper) &&
+        if (leap > suspicious_ratio * largest_error() / error_per_way && descend_to_solution(stepper) &&
             suspicious_ratio * longest_move(drawn, positions_of(cluster)) < leap) {
             result = iteration_result::within_resolution;
             return;
