@@ -340,8 +340,9 @@ bool is_only_held_parallel(const g_node &line) {
 /// Whether the two solves differ by more than any noise. Then the count is wrong: the connections say less
 /// than they seem to, or a neighbour is loose and only happens to lie at a pivot.
 bool has_plainly_moved(const g_node &geometry) {
-    // A slight motion may be all that a freedom shows at the end of its range.
-    const double least_turn = slight_turn(std::ranges::min(geometry.mode_words) == LEVEL_APPROXIMATE);
+    // On a double root the noise is the square root of a rounding error, well below the turn of a nudge.
+    // Elsewhere a slight motion may be all that a freedom shows at the end of its range.
+    const double least_turn = std::ranges::min(geometry.mode_words) == LEVEL_APPROXIMATE ? 3e-6 : 1e-7;
     const double least_shift =
         std::max(least_turn * current_mode_record().box.largest_side(), linear_resolution());
     return change_mask(*geometry.shape, least_shift, std::max(least_turn, angular_resolution())) != 0;

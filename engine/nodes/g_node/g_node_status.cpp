@@ -86,17 +86,16 @@ void toggle_and_report(g_node &geometry, fix_state_code held) {
 }
 
 /// A direction is taken from positions, which round by their distance from the origin, over the size of the
-/// drawing. Approximate positions may be off by the resolution, and some directions by a `slight_turn`.
-double angular_noise(bool approximate, bool turns_slightly) {
+/// drawing; approximate ones may be off by the resolution. Stays far below the turn by which the trial stage
+/// nudges.
+double angular_noise(bool approximate) {
     constexpr double magnification = 1000.0;
+    constexpr double most = 1e-7;
     const bounding_box &drawn = current_mode_record().box;
     if (!drawn.count_above_one() || drawn.largest_side() <= linear_resolution())
         return 0.0;
-    if (approximate && turns_slightly)
-        return slight_turn(true);
     const double rounding = magnification * epsilon * drawn.centre().length();
-    return std::min(std::max(rounding, approximate ? linear_resolution() : 0.0) / drawn.largest_side(),
-                    slight_turn(false));
+    return std::min(std::max(rounding, approximate ? linear_resolution() : 0.0) / drawn.largest_side(), most);
 }
 
 } // namespace
@@ -241,13 +240,8 @@ void g_node::classify_definition(bool loosely) {
         // along a freedom often does not reach it.
         constexpr double most_magnification = 1e5;
         const double rounding = std::min(most_magnification * zero_tolerance(), linear_resolution());
-        // A bisector that the engine has added turns no more than that when its points move along a freedom.
-        // If it passed for determined, so would they.
-        const bool turns_slightly = !is_temporary();
-        // Where a line lies also shows the error of its direction.
-        const double approximation = is_line() && turns_slightly ? slight_difference() : linear_resolution();
-        linear = std::max(linear, approximate ? approximation : rounding);
-        angular = std::max(angular_resolution(), angular_noise(approximate, turns_slightly));
+        linear = std::max(linear, approximate ? linear_resolution() : rounding);
+        angular = std::max(angular_resolution(), angular_noise(approximate));
     }
     underdefined_word = static_cast<int>(change_mask(*shape, linear, angular));
     set_solve_state(*this, underdefined_word == 0 ? WELL_DEF : UNDER_DEF);

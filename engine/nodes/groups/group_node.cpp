@@ -304,9 +304,8 @@ bool solved_group_node::stages_disagree() const {
                (change_mask(*record.node->shape, tolerance, tolerance / cluster->scale) &
                 ~sizes_left_alone(record)) != 0;
     };
-    const auto differs_slightly = [&](const member_record &record) {
-        return differs(record, slight_difference());
-    };
+    const double slight = 10.0 * linear_resolution();
+    const auto differs_slightly = [&](const member_record &record) { return differs(record, slight); };
     const auto belies_freedom = [&](const member_record &record) {
         if (record.freedom == member_freedom::some)
             return !record.node->is_auxiliary_node() && !differs_slightly(record);

@@ -65,8 +65,6 @@ unsigned bits_if(double difference, double tolerance, unsigned bits) {
 
 } // namespace
 
-double slight_difference() { return 10.0 * linear_resolution(); }
-
 unsigned change_mask(const solve_geometry &shape, double linear_tolerance, double angular_tolerance) {
     // What turns about an unknown centre has no determined position either.
     constexpr unsigned turned = GRX_ANGLE_UNDERDEFINED | GRX_POSITION_UNDERDEFINED;
