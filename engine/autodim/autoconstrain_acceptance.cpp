@@ -53,14 +53,17 @@ private:
 
         // Where the application's own dimensions suffer, it cannot be told which candidate is to blame.
         const bool is_harmless = session_.problem_count(false) <= problems_;
+        // All are judged first: what the application adds to one that it takes spoils the solution.
+        const auto failed = std::ranges::stable_partition(
+            trials, [&](const auto &trial) { return is_harmless && constraint_holds(*trial.second); });
         std::vector<connector *> dropped;
-        for (const auto &[entry, made] : trials) {
-            const bool holds = is_harmless && constraint_holds(*made);
-            if (!holds)
-                second_chances_.push(*entry);
-            if (!holds || !accept(*made, *entry))
-                dropped.push_back(made);
+        for (const auto &[entry, made] : failed) {
+            second_chances_.push(*entry);
+            dropped.push_back(made);
         }
+        for (const auto &[entry, made] : std::ranges::subrange(trials.begin(), failed.begin()))
+            if (!accept(*made, *entry))
+                dropped.push_back(made);
         for (connector *made : dropped)
             session_.remove_node(*made);
         return session_.solve();
@@ -76,7 +79,7 @@ private:
                 break;
             if (!constraint_holds(made) || session_.problem_count() > problems_ || !accept(made, best))
                 session_.remove_node(made);
-            else if (session_.is_fully_defined())
+            else if (session_.solve() && session_.is_fully_defined())
                 break;
         }
         return session_.solve();

@@ -38,6 +38,8 @@ bool apply_autodimensions(proposal_session &session, dimension_candidates &candi
             session.remove_node(made);
             continue;
         }
+        if (!session.solve())
+            break;
         session.report_statuses();
         if (session.is_fully_defined())
             break;

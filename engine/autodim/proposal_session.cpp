@@ -122,6 +122,8 @@ bool proposal_session::offer(connector &made, const candidate &entry) {
         entry.item.report_constraint3(*first, *second, *third);
     else
         entry.item.report_constraint(*first, *second);
+    if (partition_.state() == STATE_NOT_EVALUATED)
+        drop_solution();
     return !made.is_on_trial();
 }
 

@@ -37,7 +37,8 @@ public:
 
     connector &make_node(const candidate &entry);
     void remove_node(connector &made);
-    /// Proposes a node that is on trial, and answers whether the application has taken it.
+    /// Proposes a node that is on trial, and answers whether the application has taken it. Once it has, it
+    /// may add more, which is solved by the next `solve`.
     bool offer(connector &made, const candidate &entry);
 
     // These two read the last solve.

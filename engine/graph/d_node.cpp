@@ -414,7 +414,10 @@ value_node *d_node::value_node() const {
     return link ? link->owner_node()->as_value_node() : nullptr;
 }
 
-int d_node::value_node_serial() const { return value_node_link() ? value_node()->serial : 0; }
+int d_node::value_node_serial() const {
+    const sketch_solver::value_node *shared = value_node();
+    return shared ? shared->serial : 0;
+}
 
 // ---- Spokes ----
 

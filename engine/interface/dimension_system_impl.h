@@ -75,7 +75,7 @@ public:
     int journal_flags = 0;
     int journal_samples = 0;
 
-    /// The dimension that is being offered to the application; null when none is.
+    /// The dimension that is being offered to the application, until it takes that; null when none is.
     connector *pending_trial = nullptr;
     /// For the next `autodimension`.
     std::vector<autodim_mask> autodimension_masks;

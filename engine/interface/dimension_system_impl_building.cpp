@@ -43,7 +43,8 @@ void dimension_system_impl::queue_partitions_of(g_node &g) {
 
 connector *dimension_system_impl::adopt_pending(void *application, const std::array<g_node *, 4> &ends) {
     const partition_frame frame(partition_of(*pending_trial));
-    return adopt_proposal(*pending_trial, application, ends) ? pending_trial : nullptr;
+    return adopt_proposal(*pending_trial, application, ends) ? std::exchange(pending_trial, nullptr)
+                                                             : nullptr;
 }
 
 g_node *dimension_system_impl::add_g(void *application) {

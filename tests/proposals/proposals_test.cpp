@@ -147,6 +147,30 @@ TEST_F(proposals, are_limited_by_masks) {
     by_mask("13 24 ", [] {});
 }
 
+TEST_F(proposals, may_be_answered_with_further_dimensions) {
+    draw_rectangle(false);
+    int offered = 0;
+    dimension *width = nullptr;
+    drawing.proposals.accepts = [&](dimension &proposed) {
+        EXPECT_FALSE(drawing.add(proposed).erased);
+        if (offered++ == 0)
+            width = &drawing.distance(*corners[0], *corners[1], 100);
+        return false;
+    };
+    engine.autoconstrain(1e-3, 1e-3, AUTOCONSTRAIN_PERPENDICULAR);
+    EXPECT_EQ(std::exchange(offered, 0), 4);
+    EXPECT_FALSE(width->erased);
+    EXPECT_EQ(drawing.untold_status(), "");
+    drawing.erase(*width);
+    expect_usable();
+
+    engine.autodimension(); // of the height, after which nothing is loose
+    EXPECT_EQ(offered, 1);
+    EXPECT_EQ(drawing.untold_status(), "");
+    expect_usable();
+    EXPECT_EQ(drawing.status(*corners[3]), G_WELL_DEFINED);
+}
+
 TEST_F(proposals, follow_symmetries_where_a_mask_says_so) {
     geometry &axis = drawing.fix(drawing.add({GRX_LINE, {0, 0}, {0, 1}}, "M"));
     geometry &a = drawing.add({GRX_POINT, {-5, 3}}, "A"), &b = drawing.add({GRX_POINT, {5, 3}}, "B");
