@@ -4,6 +4,7 @@
 
 #include "engine/base/angles.h"
 #include "engine/graph/pattern_spoke_searches.h"
+#include "engine/placement/cases/point_line_cases.h"
 #include "engine/placement/drivers/pattern_spokes.h"
 #include "engine/placement/geometry/closest_points.h"
 
@@ -40,22 +41,24 @@ std::vector<shown_turn> turns_shown_by(const circular_pattern_node &ring) {
     std::vector<shown_turn> turns;
     for (const d_node *spoke : ring.spokes()) {
         instance_pair pair = instances_of(*spoke);
-        std::optional<double> angle = bearing_change(pair, pattern.pattern_centre());
+        const bool is_at_centre = ring.is_at_centre(*spoke);
+        std::optional<double> angle;
+        if (!is_at_centre || pair.first.is_point_or_circle())
+            angle = bearing_change(pair, pattern.pattern_centre());
         double period = full_turn;
         if (!angle && !pair.first.is_point_or_circle()) {
-            const std::optional<bool> opposed = opposed_by_sides(pair, pattern.pattern_centre());
+            const std::optional<bool> opposed =
+                is_at_centre ? std::nullopt : opposed_by_sides(pair, pattern.pattern_centre());
             pair.opposed = opposed.value_or(false);
             angle = direction_change(pair);
             period = opposed ? full_turn : half_turn;
         }
         const double sense = pair.steps < 0 ? -pattern.pattern_orientation() : pattern.pattern_orientation();
-        const auto is_blurred = [&ring](const g_node *instance) {
-            return instance->is_temporary() || ring.is_drawn_at_centre(*instance->shape);
-        };
+        const bool is_blurred = (is_at_centre && pair.first.is_point_or_circle()) ||
+                                spoke->hub_first_geometry()->is_temporary() ||
+                                spoke->hub_second_geometry()->is_temporary();
         if (angle && pair.steps != 0)
-            turns.push_back(
-                {sense * *angle, std::abs(static_cast<double>(pair.steps)), period,
-                 is_blurred(spoke->hub_first_geometry()) || is_blurred(spoke->hub_second_geometry())});
+            turns.push_back({sense * *angle, std::abs(static_cast<double>(pair.steps)), period, is_blurred});
     }
     return turns;
 }
@@ -121,10 +124,10 @@ std::optional<double> bearing_between(const pattern_instance &from, const patter
     const vector2 centre = ring.shape->pattern_centre();
     const auto ray_to = [&](const g_node &geometry) {
         const solve_geometry &shape = *geometry.shape;
-        if (ring.is_drawn_at_centre(shape) || (geometry.is_line() && is_drawn_through(shape, centre)))
-            return vector2{};
         return (geometry.is_line() ? project_point_on_line(centre, shape) : shape.position()) - centre;
     };
+    if (ring.are_at_centre(*from.node, *to.node))
+        return std::nullopt;
     const vector2 first = ray_to(*from.node), second = ray_to(*to.node);
     const double angle = angle_pm_pi(cross(first, second), dot(first, second));
     if (std::min(first.length(), second.length()) < linear_resolution() ||
@@ -205,15 +208,50 @@ bool circular_pattern_node::links_leave_it_placeable() const {
 
 void circular_pattern_node::find_extent() {
     extent_ = 0.0;
+    const auto include = [this](const solve_geometry &shape, double radius) {
+        extent_ = std::max(extent_, (shape.position() - ring().pattern_centre()).length() + radius);
+    };
     for (const d_node *spoke : spokes())
-        for (const g_node *instance : {spoke->hub_first_geometry(), spoke->hub_second_geometry()})
-            extent_ = std::max(extent_, (instance->shape->position() - ring().centre).length());
+        for (const g_node *instance : {spoke->hub_first_geometry(), spoke->hub_second_geometry()}) {
+            const solve_geometry &shape = *instance->shape;
+            include(shape, instance->is_circle_kind()        ? shape.circle_radius()
+                           : instance->kind() == GRX_ELLIPSE ? shape.ellipse_major_radius()
+                                                             : 0.0);
+            if (!instance->is_line())
+                continue;
+            for (const link_end *end : instance->links.enabled())
+                if (end->type() == GRX_COINCIDENT && end->far_node()->is_point())
+                    include(*end->far_node()->shape, 0.0);
+        }
 }
 
-bool circular_pattern_node::is_drawn_at_centre(const solve_geometry &instance) const {
-    constexpr double slightly_beside = 1.0 / 32.0;
-    return instance.kind != GRX_LINE &&
-           (instance.position() - ring().pattern_centre()).length() < slightly_beside * extent_;
+std::optional<bool> circular_pattern_node::is_stated_at_centre(const g_node &instance) const {
+    if (!instance.is_line())
+        return instance.same_position_label(*this) ? std::optional(true) : std::nullopt;
+    for (const link_end *end : instance.links.all()) {
+        if (!end->far_node()->same_position_label(*this))
+            continue;
+        if (end->type() == GRX_COINCIDENT)
+            return true;
+        if (end->type() == GRX_TANGENT)
+            return false;
+    }
+    return std::nullopt;
+}
+
+bool circular_pattern_node::are_at_centre(const g_node &first, const g_node &second) const {
+    for (const g_node *instance : {&first, &second})
+        if (const std::optional<bool> stated = is_stated_at_centre(*instance))
+            return *stated;
+    const auto gap_beside = [centre = ring().pattern_centre()](const g_node &instance) {
+        return instance.is_line() ? std::abs(offset_from_line(centre, *instance.shape))
+                                  : (instance.shape->position() - centre).length();
+    };
+    constexpr double slight_share = 1.0 / 32.0;
+    const auto [nearer, farther] = std::minmax({gap_beside(first), gap_beside(second)});
+    // The edges of the spokes of a wheel miss the centre by little, and all alike.
+    const bool miss_it_alike = first.is_line() && farther - nearer < slight_share * farther;
+    return nearer < linear_resolution() || (nearer < slight_share * extent_ && !miss_it_alike);
 }
 
 double circular_pattern_node::find_step() {

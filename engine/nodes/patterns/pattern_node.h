@@ -100,9 +100,12 @@ public:
     /// close, and folds those chains onto it. Answers whether it did. Needs labels.
     bool resolve();
 
-    /// Whether an instance other than a line is drawn so near the centre, for the size of the ring, that its
-    /// bearing tells nothing.
-    bool is_drawn_at_centre(const solve_geometry &instance) const;
+    /// Whether two instances lie at the centre, or are lines through it, so that no bearing and no side tells
+    /// how the ring turns. What is not stated is told from the drawing, for the size of the ring.
+    bool are_at_centre(const g_node &first, const g_node &second) const;
+    bool is_at_centre(const d_node &spoke) const {
+        return are_at_centre(*spoke.hub_first_geometry(), *spoke.hub_second_geometry());
+    }
 
     circular_pattern_node *as_circular_pattern() override { return this; }
     step_count step_difference(step_count to, step_count from) const override;
@@ -116,8 +119,9 @@ private:
     void set_divisor(step_count period);
     void find_orientation();
     void find_extent();
+    std::optional<bool> is_stated_at_centre(const g_node &instance) const;
 
-    double extent_ = 0.0; ///< how far from the centre the instances are drawn
+    double extent_ = 0.0; ///< how far from the centre the instances reach
 };
 
 /// A linear pattern along a line or curve, a circular one about a point or circle; null for other kinds.

@@ -26,8 +26,7 @@ Number bearing_turn(const jet_vector<Number> &ray) {
 
 bool has_instance_at_centre(const hub_node &relation) {
     const circular_pattern_node *ring = relation.third_geometry()->as_circular_pattern();
-    return ring && (ring->is_drawn_at_centre(*relation.end_1_geometry()->shape) ||
-                    ring->is_drawn_at_centre(*relation.end_2_geometry()->shape));
+    return ring && ring->is_at_centre(*relation.spokes.back());
 }
 
 } // namespace

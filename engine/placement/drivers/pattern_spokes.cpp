@@ -37,11 +37,27 @@ single_case *case_for_pattern(const d_node &spoke) {
 /// Lines that run along a row would send it far away, and points at the centre would turn a ring anywhere.
 bool shows_step(const d_node &spoke) {
     pattern_node &pattern = pattern_of(spoke);
-    const solve_geometry &first = *spoke.hub_first_geometry()->shape;
-    const solve_geometry &second = *spoke.hub_second_geometry()->shape;
+    const g_node &first = *spoke.hub_first_geometry();
     if (const circular_pattern_node *ring = pattern.as_circular_pattern())
-        return !ring->is_drawn_at_centre(first) && !ring->is_drawn_at_centre(second);
-    return !is_drawn_along(first, *pattern.shape);
+        return first.is_line() || !ring->is_at_centre(spoke);
+    return !is_drawn_along(*first.shape, *pattern.shape);
+}
+
+/// Whether the drawing shows the instances as opposed, given the step that the pattern has.
+bool are_drawn_opposed(const d_node &spoke) {
+    const instance_pair pair = instances_of(spoke);
+    if (pair.first.kind != GRX_LINE && pair.first.kind != GRX_ELLIPSE)
+        return false;
+    pattern_node &pattern = pattern_of(spoke);
+    const vector2 image =
+        motion_of_steps(*pattern.shape, pair.steps).rotate_direction(pair.first.direction());
+    const double agreement = dot(image, pair.second.direction());
+    // Where the step is far from what the two show, their sides tell more than their directions.
+    constexpr double clear_agreement = 0.85;
+    const circular_pattern_node *ring = pattern.as_circular_pattern();
+    if (ring && std::abs(agreement) < clear_agreement && !ring->is_at_centre(spoke))
+        return opposed_by_sides(pair, pattern.shape->pattern_centre()).value_or(agreement < 0.0);
+    return agreement < 0.0;
 }
 
 constexpr int orientation_if(bool is_recordable) { return is_recordable ? NO_ORIENTATION : NOT_RECORDABLE; }
@@ -57,8 +73,7 @@ int record_pattern_spoke_side(link_end &end) {
     const d_node &spoke = *end.dimension();
     if (!end.owner_node()->is_pattern_node())
         return NO_ORIENTATION;
-    const bool opposed = are_drawn_opposed(instances_of(spoke), *end.owner_node()->shape);
-    spoke.relation_access()->offset_side = opposed ? SIDE_NEGATIVE : SIDE_POSITIVE;
+    spoke.relation_access()->offset_side = are_drawn_opposed(spoke) ? SIDE_NEGATIVE : SIDE_POSITIVE;
     return orientation_if(case_for_pattern(spoke) && shows_step(spoke));
 }
 

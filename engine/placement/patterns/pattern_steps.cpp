@@ -30,34 +30,15 @@ double direction_change(const instance_pair &pair) {
     return angle_pm_pi(cross(from, pair.second.direction()), dot(from, pair.second.direction()));
 }
 
-bool is_drawn_through(const solve_geometry &line, vector2 centre) {
-    constexpr double slightly_beside = 1.0 / 16.0;
-    return std::abs(offset_from_line(centre, line)) <
-           std::max(linear_resolution(), slightly_beside * (line.position() - centre).length());
-}
-
 std::optional<bool> opposed_by_sides(const instance_pair &pair, vector2 centre) {
     // A proxy has the direction of a line, and not its place.
     if (pair.first.kind != GRX_LINE || pair.first.keeps_scale() || pair.second.keeps_scale())
         return std::nullopt;
     const double first = offset_from_line(centre, pair.first), second = offset_from_line(centre, pair.second);
     const double nearer = std::min(std::abs(first), std::abs(second));
-    if (is_drawn_through(pair.first, centre) || is_drawn_through(pair.second, centre) ||
-        2.0 * nearer < std::max(std::abs(first), std::abs(second)))
+    if (2.0 * nearer < std::max(std::abs(first), std::abs(second)))
         return std::nullopt;
     return first * second < 0.0;
-}
-
-bool are_drawn_opposed(const instance_pair &pair, const solve_geometry &pattern) {
-    if (pair.first.kind != GRX_LINE && pair.first.kind != GRX_ELLIPSE)
-        return false;
-    const vector2 image = motion_of_steps(pattern, pair.steps).rotate_direction(pair.first.direction());
-    const double agreement = dot(image, pair.second.direction());
-    // Where the step is far from what the two show, their sides tell more than their directions.
-    constexpr double clear_agreement = 0.85;
-    if (pattern.kind == GRX_CIRCULAR_PATTERN && std::abs(agreement) < clear_agreement)
-        return opposed_by_sides(pair, pattern.pattern_centre()).value_or(agreement < 0.0);
-    return agreement < 0.0;
 }
 
 bool is_drawn_along(const solve_geometry &instance, const solve_geometry &row) {

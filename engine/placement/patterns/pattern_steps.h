@@ -27,12 +27,9 @@ instance_pair instances_of(const pair_move &spoke);
 std::optional<double> bearing_change(const instance_pair &pair, vector2 centre);
 /// The anticlockwise angle between the directions.
 double direction_change(const instance_pair &pair);
-/// Whether a line passes through `centre`, or misses it by so little that its side tells nothing.
-bool is_drawn_through(const solve_geometry &line, vector2 centre);
-/// Whether two lines have the centre on different sides; none unless they pass it at a like distance.
+/// Whether two lines that miss the centre have it on different sides; none unless they pass it at a like
+/// distance.
 std::optional<bool> opposed_by_sides(const instance_pair &pair, vector2 centre);
-/// Whether the drawing shows the two as opposed, given the step that `pattern` has.
-bool are_drawn_opposed(const instance_pair &pair, const solve_geometry &pattern);
 
 /// Whether an instance is a line that is drawn along its row, if roughly. How far the row leads then shows in
 /// points alone.

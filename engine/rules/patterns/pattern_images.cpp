@@ -47,14 +47,14 @@ std::optional<int> side_of_contact(const g_node &touched, const g_node &instance
 
 /// Whether two instances of a ring are drawn in one place, because the steps between them make a whole turn
 /// or, for lines through the centre, half a turn.
-bool are_drawn_as_one(const g_node &first, const g_node &second, const pattern_node &ring) {
+bool are_drawn_as_one(const g_node &first, const g_node &second, const circular_pattern_node &ring) {
     const vector2 centre = place_of(ring);
     if (!first.is_line())
         return !are_drawn_apart(first, second, (place_of(first) - centre).length());
     if (lines_cross(first, second))
         return false;
     const bool is_turned = dot(first.shape->line_direction(), second.shape->line_direction()) < 0.0;
-    return is_drawn_through(*first.shape, centre) ||
+    return ring.are_at_centre(first, second) ||
            (height_over(first, centre) * height_over(second, centre) < 0.0) == is_turned;
 }
 
@@ -69,11 +69,12 @@ bool pattern_images_touching(graph_contents &graph, const pattern_map &patterns,
         if (!side || is_pattern_reference(touched, pattern))
             return;
         const orbit_place place = *patterns.place_of(instance, pattern);
-        const int needed = is_ring(pattern) ? 3 : 2;
+        const circular_pattern_node *ring = pattern.as_circular_pattern();
+        const int needed = ring ? 3 : 2;
         auto &known = instances_touching[{pattern.rigid_label, touched.rigid_label, place.orbit, *side}];
         const auto is_at_same_place = [&](const g_node *other) {
             return patterns.place_of(*other, pattern)->step == place.step ||
-                   (is_ring(pattern) && are_drawn_as_one(*other, instance, pattern));
+                   (ring && are_drawn_as_one(*other, instance, *ring));
         };
         if (known.size() == needed || std::ranges::any_of(known, is_at_same_place))
             return;

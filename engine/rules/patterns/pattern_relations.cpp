@@ -1,6 +1,5 @@
 // What one relation implies, and what two images by the same steps have in common.
 
-#include "engine/base/resolution_context.h"
 #include "engine/graph/pattern_spoke_searches.h"
 #include "engine/rules/connections/figure_searches.h"
 #include "engine/rules/patterns/pattern_map.h"
@@ -50,12 +49,8 @@ bool circular_pattern_members(graph_contents &graph, const pattern_relation &rel
                add_implied_relation(graph, first, GRX_CONCENTRIC, second);
 
     // What comes back to its place has made whole turns, or lies at the centre.
-    const auto is_drawn_at_centre = [&](const g_node &instance) {
-        return (place_of(instance) - place_of(ring)).length() < linear_resolution();
-    };
-    const bool lies_at_centre = (is_drawn_at_centre(first) && is_drawn_at_centre(second)) ||
-                                (period_of(ring) != 0 && !ring.same_step(relation.steps, 0));
-    return lies_at_centre && add_implied_relation(graph, first, GRX_CONCENTRIC, *ring.defining_node);
+    return period_of(ring) != 0 && !ring.same_step(relation.steps, 0) &&
+           add_implied_relation(graph, first, GRX_CONCENTRIC, *ring.defining_node);
 }
 
 } // namespace

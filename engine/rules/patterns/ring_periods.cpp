@@ -36,7 +36,7 @@ public:
         for (const pattern_relation &relation : relations)
             take(relation);
         for (const auto &[instance, closing] : drawn_at_centre_)
-            if (!drawn_.empty() && misfit(closing) > largest_misfit)
+            if (drawn_.empty() || misfit(closing) > largest_misfit)
                 centred_.push_back(instance);
             else
                 centres_close_ = std::gcd(centres_close_, closing);
@@ -67,20 +67,18 @@ private:
         if (relation.moves_centres() && !first.same_position_label(ring_)) {
             const step_count closing =
                 patterns_.place_at(pattern_map::label_of_centre(first), ring_)->modulus;
-            if (first.is_point() && ring_.is_drawn_at_centre(*first.shape)) {
-                if (closing != 0)
-                    drawn_at_centre_.emplace_back(relation.first, closing);
-                return;
+            if (!ring_.are_at_centre(first, second)) {
+                centres_close_ = std::gcd(centres_close_, closing);
+                note_turn(place_of(first) - place_of(ring_), place_of(second) - place_of(ring_), full_turn);
+            } else if (closing != 0) {
+                drawn_at_centre_.emplace_back(relation.first, closing);
             }
-            centres_close_ = std::gcd(centres_close_, closing);
-            note_turn(place_of(first) - place_of(ring_), place_of(second) - place_of(ring_), full_turn);
         }
         if (!relation.moves_directions())
             return;
         // Where nothing says that a line passes through the centre, the drawing does.
         const bool is_radial = !first.is_line() || radial_orbits_.contains(orbit_of(first)) ||
-                               (is_drawn_through(*first.shape, place_of(ring_)) &&
-                                is_drawn_through(*second.shape, place_of(ring_)));
+                               ring_.are_at_centre(first, second);
         if (is_radial)
             note_turn(first.shape->direction(), second.shape->direction(), half_turn);
         else
