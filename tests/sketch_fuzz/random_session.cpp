@@ -1,6 +1,7 @@
 // Every session has an intended layout in mind, mostly on a small grid, where much is parallel, tangent,
 // symmetric or equal by chance. Dimensions that hold there make consistent and redundant sketches, others
-// contradictions. What is drawn is the layout itself, something near it, or something degenerate.
+// contradictions. What is drawn is the layout itself, something near it, or something degenerate. Every other
+// session is drawn, dimensioned and dragged in half steps of the grid.
 
 #include "tests/sketch_fuzz/random_session.h"
 
@@ -172,6 +173,12 @@ private:
                 types.push_back(word);
     }
 
+    /// Who draws exactly gives whole multiples of a unit.
+    double typed(double number, double unit) const {
+        return draws_exactly ? unit * std::round(number / unit) : number;
+    }
+    vector2 typed(vector2 v, double unit) const { return {typed(v.x, unit), typed(v.y, unit)}; }
+
     // Drawing
 
     double grid_step(std::size_t steps_to_choose_from) {
@@ -248,9 +255,9 @@ private:
         case start_kind::intended:
             break;
         case start_kind::near:
-            shape.position = shape.position + random.within(0.2 * scale);
-            shape.direction = shape.direction + random.within(0.1);
-            shape.radius *= random.between(0.9, 1.1);
+            shape.position += typed(random.within((draws_exactly ? 0.5 : 0.2) * scale), half_step);
+            shape.direction += typed(random.within(0.1), 0.5);
+            shape.radius = typed(shape.radius * random.between(0.9, 1.1), half_step);
             break;
         case start_kind::far:
             shape = any_figure(shape.kind);
@@ -404,7 +411,8 @@ private:
         const double value = d.type == GRX_ANGLE ? d.value / degree : d.value;
         if (is_mischief())
             return text_of(random.one_in(2) ? odd_value() : value * random.between(0.0, 4.0));
-        return text_of(changed ? value * random.between(0.8, 1.25) : value);
+        const double unit = d.type == GRX_ANGLE ? 15.0 : half_step;
+        return text_of(changed ? typed(value * random.between(0.8, 1.25), unit) : value);
     }
 
     void add_dimension() {
@@ -584,8 +592,9 @@ private:
     }
 
     std::string any_motion() {
-        const vector2 shift = random.within(is_mischief() ? odd_value() : scale);
-        return text_of(shift) + (random.one_in(3) ? text_of(random.between(-100.0, 100.0)) : "");
+        const vector2 shift =
+            is_mischief() ? random.within(odd_value()) : typed(random.within(scale), half_step);
+        return text_of(shift) + (random.one_in(3) ? text_of(typed(random.between(-100.0, 100.0), 15.0)) : "");
     }
 
     void drag() {
@@ -595,7 +604,8 @@ private:
         const std::string head =
             verb + any_mode() + (has_sets && random.one_in(3) ? any_set() : ' ' + dragged.name);
         do {
-            const double radius = is_mischief() ? odd_value() : scale * random.between(0.1, 4.0);
+            const double radius =
+                is_mischief() ? odd_value() : typed(scale * random.between(0.3, 4.0), half_step);
             say(head + (resizes ? text_of(radius) : any_motion()));
             if (random.one_in(8))
                 undo();
@@ -656,10 +666,11 @@ private:
                                       &session_writer::animate_value};
 
     dice random;
-    const bool on_grid = !random.one_in(4);
+    const bool on_grid = !random.one_in(4), draws_exactly = on_grid && !random.one_in(3);
     const bool has_directions = random.one_in(4);
     const double scale = random.pick(scales);
-    const vector2 origin = random.one_in(8) ? random.within(1e4) : vector2{};
+    const double half_step = 0.5 * scale;
+    const vector2 origin = random.one_in(8) ? typed(random.within(1e4), half_step) : vector2{};
     const start_kind start = random.pick(start_kinds);
     const std::string_view mode = random.pick(mode_words).word;
     const std::size_t held_odds = random.pick(std::array<std::size_t, 3>{3, 6, 100});

@@ -253,7 +253,7 @@ void disturb(std::deque<geometry> &geometries, double by, figure_dice &random) {
         number = std::round(1e5 * (number + random.real(-width, width))) / 1e5;
     };
     for (geometry &g : geometries) {
-        if (g.fixed_at || by == 0.0)
+        if (g.fixed_at)
             continue;
         for (double *number : {&g.position.x, &g.position.y, &g.radius})
             shake(*number, by);
@@ -309,11 +309,14 @@ std::vector<std::string> stated_figure(unsigned seed) {
     exact_figure drawn = seed < FIRST_PATTERN_SEED  ? random_figure(random)
                          : seed < FIRST_MIRROR_SEED ? random_patterned_figure(random)
                                                     : random_mirrored_figure(random);
-    if (random.chance(0.25))
+    // People draw on a grid, and so does every second seed.
+    const bool is_exact = random.chance(0.5);
+    if (!is_exact && random.chance(0.5))
         turn_whole(drawn.geometries, random.real(0.0, 360.0 * degree));
     fix_some(drawn.geometries, random);
     std::vector<dimension> stated = choose_relations(drawn, random);
-    disturb(drawn.geometries, random.one_of({0.0, 0.002, 0.02, 0.02}), random);
+    if (!is_exact)
+        disturb(drawn.geometries, random.one_of({0.002, 0.02, 0.02}), random);
     return lines_of(drawn.geometries, std::move(stated), random);
 }
 

@@ -17,6 +17,9 @@ namespace {
 constexpr double near_move = 0.1;
 /// No detail of a figure is much smaller, so what collapses or changes sides moves farther than this.
 constexpr double far_move = 0.9;
+/// Where a changed value moves it farther, from the top of a circle or out of a row, a person would not
+/// wonder that it fails.
+constexpr double near_solution = 3.0;
 /// Figures are about 10 wide, and a turn counts by what it does at their edge.
 constexpr double edge_of_figure = 5.0;
 
@@ -68,7 +71,7 @@ public:
         if (found_.result != READS_SOLVED)
             may_fail(equations, solution);
         else if (stays_near(equations, solution) && definedness_agrees(equations))
-            blames_a_contradiction();
+            follows_a_changed_value();
         return found_;
     }
 
@@ -171,9 +174,8 @@ private:
         return true;
     }
 
-    /// A changed value contradicts the others wherever it repeats them or their accidents. The plan that was
-    /// made for the old value must notice that, and so must a new one.
-    bool blames_a_contradiction() {
+    /// The plan that was made for the old value must tell the truth of another, and so must a new one.
+    bool follows_a_changed_value() {
         std::vector<dimension *> lengths;
         for (dimension &d : drawing().dimensions())
             if (d.type == GRX_DISTANCE || d.is_radius())
@@ -181,15 +183,29 @@ private:
         if (lengths.empty())
             return true;
         dimension &changed = *lengths.back();
-        const std::string value = std::to_string(changed.value + 0.25);
-        drawing().set_value(changed, std::stod(value));
-        found_.actions.insert(found_.actions.end(), {"value " + changed.name + ' ' + value, "re-evaluate"});
-        drawing().engine().re_evaluate(0, nullptr, true, GRX_STANDARD_SOLVE);
-        if (!tells_the_truth())
-            return false;
-        found_.actions.emplace_back("evaluate");
-        drawing().engine().evaluate();
-        return tells_the_truth();
+        for (const double change : {0.25, -0.5}) {
+            const std::string value = std::to_string(changed.value + change);
+            drawing().set_value(changed, std::stod(value));
+            const sketch_equations equations(drawing().geometries(), drawing().dimensions());
+            found_.actions.insert(found_.actions.end(),
+                                  {"value " + changed.name + ' ' + value, "re-evaluate"});
+            drawing().engine().re_evaluate(0, nullptr, true, GRX_STANDARD_SOLVE);
+            if (!tells_the_truth())
+                return false;
+            found_.actions.emplace_back("evaluate");
+            drawing().engine().evaluate();
+            if (!tells_the_truth() || (!reads_solved() && !may_stay_unsolved(equations)))
+                return false;
+        }
+        return true;
+    }
+
+    /// It may where the value contradicts others that it repeats, or their accidents.
+    bool may_stay_unsolved(const sketch_equations &equations) {
+        const std::optional<configuration> solution = solution_beside(equations);
+        return !solution || largest_move(equations.drawn(), *solution) > near_solution ||
+               !neighbourhood(equations, *solution).is_independent() ||
+               breach("stuck", "the changed value is not followed, though a plain solution is near");
     }
 
     sketch_runner runner_;

@@ -24,6 +24,7 @@ namespace {
 
 /// Ten times the resolution of a sketch.
 constexpr double tolerance = 1e-3;
+constexpr double grid_step = 5.0;
 
 class random_host {
 public:
@@ -33,6 +34,7 @@ public:
         draws_ellipses_ = dice_.one_in(3);
         is_reckless_ = dice_.one_in(3);
         draws_curves_ = seed % 4 == 0;
+        draws_exactly_ = dice_.one_in(2);
         QEBQZModel::InterfaceCallback = interrupt;
         QEBQZModel::DeduceConstraintCallback = interrupt;
         for (QEBQZModelH &model : models_)
@@ -125,7 +127,10 @@ private:
 
     double any_number(double low, double high) {
         constexpr std::array wild{0.0, -3.0, 1e8, 1e300, std::numeric_limits<double>::quiet_NaN(), HUGE_VAL};
-        return is_reckless_ && dice_.one_in(30) ? dice_.pick(wild) : dice_.between(low, high);
+        if (is_reckless_ && dice_.one_in(30))
+            return dice_.pick(wild);
+        const double number = dice_.between(low, high);
+        return draws_exactly_ ? grid_step * std::ceil(number / grid_step) : number;
     }
     QEBQZMathPoint any_place() { return {any_number(-20, 20), any_number(-20, 20)}; }
 
@@ -643,6 +648,8 @@ private:
     bool meddles_ = false, draws_ellipses_ = false, is_reckless_ = false;
     /// Also the curves that have no closed forms.
     bool draws_curves_ = false;
+    /// On a grid, with values that are as round.
+    bool draws_exactly_ = false;
     int depth_ = 0, interruptions_ = 0;
 
     QEBBaseUnknown host_object_;

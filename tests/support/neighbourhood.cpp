@@ -72,6 +72,21 @@ double largest_move(const configuration &from, const configuration &to) {
     return largest;
 }
 
+std::optional<configuration> solution_beside(const sketch_equations &equations) {
+    constexpr int places = 8;
+    constexpr double aside = 0.2;
+    const configuration &drawn = equations.drawn();
+    std::optional<configuration> nearest;
+    dice random(4);
+    for (int left = places; left > 0; --left) {
+        const matrix_row shake = random_shake(equations, aside, random);
+        std::optional<configuration> found = equations.solution_near(equations.stepped(drawn, shake));
+        if (found && (!nearest || largest_move(drawn, *found) < largest_move(drawn, *nearest)))
+            nearest = std::move(found);
+    }
+    return nearest;
+}
+
 neighbourhood::neighbourhood(const sketch_equations &equations, const configuration &solution)
     : equations_(equations), solutions_{solution}, moves_(solution.size()), looseness_(solution.size()) {
     const row_space span = equations.span_of_jacobian(solution);

@@ -8,6 +8,10 @@ namespace sketch_solver::test {
 
 double largest_move(const configuration &from, const configuration &to);
 
+/// The nearest solution that is found from places beside the drawing. On top of a circle, or where all stands
+/// in a row, the equations do not tell that the way leads aside; beside it they do.
+std::optional<configuration> solution_beside(const sketch_equations &equations);
+
 /// The solutions around one solution. The null space alone cannot tell a freedom from a double root, nor see
 /// the freedom of what stands at the end of its travel; solving again from shaken starts can. Roots within
 /// roots leave errors as large as a shake, and a freedom that starts as a high power shows only farther away:
