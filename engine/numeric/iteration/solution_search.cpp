@@ -65,7 +65,7 @@ public:
 
         const std::vector<vector2> drawn = positions_of(cluster);
         const bool was_near = newton_if_near();
-        if (!(was_near || newton_from_new_place() || descend() || newton()))
+        if (!(was_near || newton_from_new_place() || descend() || newton() || newton_from_aside()))
             return iteration_result::failed;
         if (was_near && result == iteration_result::within_resolution)
             prefer_tame_steps(drawn);
@@ -126,6 +126,26 @@ private:
             result = iteration_result::within_resolution;
         }
         return true;
+    }
+
+    /// At a turning point, as on top of a circle, the equations do not say that the way leads aside. From a
+    /// trace beside it they do. Their step is then taken from the start itself, so that what is free stays
+    /// where it is drawn.
+    bool newton_from_aside() {
+        constexpr double a_trace = 0.001;
+        constexpr int most_halvings = 40;
+        stepper.perturb(a_trace);
+        stepper.begin_iteration();
+        stepper.linearise();
+        const bool is_found = stepper.find_newton_step();
+        start.restore(cluster);
+        stepper.begin_iteration();
+        if (is_found && stepper.take_step({}, [this](double merit) {
+                return stepper.backtrack(merit, most_halvings);
+            }) == step_outcome::taken)
+            return newton();
+        start.restore(cluster);
+        return false;
     }
 
     /// Rows that depend on each other at the solution nearly do so at the start. What little they differ by

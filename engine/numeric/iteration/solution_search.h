@@ -7,7 +7,8 @@ namespace sketch_solver {
 /// Solves the cluster's equations, by the first of these that succeeds, each from the start:
 ///  1. Newton's method as long as it closes in fast, which is all that a small change needs;
 ///  2. a damped descent, which is slower but takes no leap past the nearest solution;
-///  3. Newton's method with steps cut down as far as need be.
+///  3. Newton's method with steps cut down as far as need be;
+///  4. the same after a step aside, as from a turning point no other step leads on.
 /// A solution far from a nearly solved start gives way to a near one, if a descent finds that.
 /// The same in every run. Leaves the members where the search ended: the caller commits or abandons that.
 iteration_result search_solution(cluster_stepper &stepper, newton_options options);
