@@ -194,6 +194,13 @@ private:
                 return false;
             found_.actions.emplace_back("evaluate");
             drawing().engine().evaluate();
+            if (!tells_the_truth())
+                return false;
+            if (reads_solved())
+                continue;
+            // The editor does the same, so that loose geometry makes room for the rest.
+            found_.actions.emplace_back("evaluate relaxation");
+            drawing().engine().evaluate(0, nullptr, GRX_RELAXATION_SOLVE);
             if (!tells_the_truth() || (!reads_solved() && !may_stay_unsolved(equations)))
                 return false;
         }

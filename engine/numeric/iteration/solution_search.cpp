@@ -65,7 +65,8 @@ public:
 
         const std::vector<vector2> drawn = positions_of(cluster);
         const bool was_near = newton_if_near();
-        if (!(was_near || newton_from_new_place() || descend() || newton() || newton_from_aside()))
+        if (!(was_near || newton_from_new_place() || descend() || newton() || newton_from_aside() ||
+              descend_from_beside(drawn)))
             return iteration_result::failed;
         if (was_near && result == iteration_result::within_resolution)
             prefer_tame_steps(drawn);
@@ -146,6 +147,18 @@ private:
             return newton();
         start.restore(cluster);
         return false;
+    }
+
+    /// Where a curve touches another that has to be left, a step from the start goes off one as soon as it
+    /// leads along the other. From beside it a descent finds the way between them.
+    bool descend_from_beside(const std::vector<vector2> &drawn) {
+        constexpr double beside = 0.1;
+        stepper.begin_iteration();
+        // Twice the way aside that leads down by the error from the top of a circle of the cluster's size.
+        const double longest_way = 2.0 * std::sqrt(largest_error() * cluster.scale);
+        stepper.perturb(beside);
+        return descend() &&
+               (longest_move(drawn, positions_of(cluster)) < longest_way || settle(iteration_result::failed));
     }
 
     /// Rows that depend on each other at the solution nearly do so at the start. What little they differ by

@@ -8,7 +8,8 @@ namespace sketch_solver {
 ///  1. Newton's method as long as it closes in fast, which is all that a small change needs;
 ///  2. a damped descent, which is slower but takes no leap past the nearest solution;
 ///  3. Newton's method with steps cut down as far as need be;
-///  4. the same after a step aside, as from a turning point no other step leads on.
+///  4. the same after a step aside, as from a turning point no other step leads on;
+///  5. the descent from beside the start, but no farther than a turning point lets a slight change lead.
 /// A solution far from a nearly solved start gives way to a near one, if a descent finds that.
 /// The same in every run. Leaves the members where the search ended: the caller commits or abandons that.
 iteration_result search_solution(cluster_stepper &stepper, newton_options options);
