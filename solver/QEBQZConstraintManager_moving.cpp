@@ -4,6 +4,7 @@
 
 #include "host/math_values.h"
 #include "model/QEBQZCircleBd.h"
+#include "model/QEBQZSet.h"
 #include "model/RegenerationPair.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/engine_nodes.h"
@@ -58,6 +59,8 @@ bool is_rigid_motion(const QEBQZMathTransformation &transformation) {
 
 /// Whether a constraint still holds when all its elements are mapped alike.
 bool survives(const QEBQZConstraint &constraint, const QEBQZMathTransformation &transformation) {
+    if (constraint.IsA(QEBQZSetDependence_Type))
+        return is_rigid_motion(transformation);
     if (constraint.GetCstMode() != QEB2DCstMode::Driving ||
         (is_relimitation(constraint.GetCstType()) && is_bounded_line(constraint.GetElem1())))
         return true;
@@ -238,10 +241,14 @@ bool contradicts(m_and_e_result answer, HRESULT status) {
 /// Gathers what a drag takes hold of, each geometry once.
 class group_collector {
 public:
-    /// A procedural curve is dragged by its parents.
+    /// A procedural curve is dragged by its parents, and a set by its members.
     void add(const QEBQZGeometryH &geometry, bool with_ends) {
         if (!QEBQZConstraintManager::IsMovable(geometry))
             return;
+        if (is_a(geometry, QEBQZSet_Type)) {
+            add_members(as<QEBQZSet>(geometry));
+            return;
+        }
         if (geometry->IsProcedural()) {
             QEBListValQEBQZGeometryH parents;
             geometry->GetParents(1, parents);
@@ -259,6 +266,13 @@ public:
     const QEBListValQEBQZGeometryH &members() const { return _members; }
 
 private:
+    /// A set has no place of its own by which to pull it.
+    void add_members(const QEBQZSet &set) {
+        QEBQZGeometryH member;
+        for (int i = 1; i <= set.GetNumberOfGeometries(); ++i)
+            if (set.GetGeometry(i, member) == S_OK)
+                append_if_movable(member);
+    }
     void append_if_movable(const QEBQZGeometryH &geometry) {
         if (QEBQZConstraintManager::IsMovable(geometry))
             append(geometry);
@@ -271,6 +285,37 @@ private:
     QEBListValQEBQZGeometryH _members;
     std::unordered_set<const QEBQZGeometry *> _seen;
 };
+
+/// The dragged geometry with all that shares an activated set with it: a set keeps its shape, whatever of it
+/// is dragged.
+QEBListValQEBQZGeometryH with_whole_sets(const QEBListValQEBQZGeometryH &dragged) {
+    QEBListValQEBQZGeometryH all;
+    std::unordered_set<const QEBQZElement *> seen;
+    const auto add = [&](const QEBQZGeometryH &geometry) {
+        if (is_live(geometry) && seen.insert(geometry.Get()).second)
+            all.Append(geometry);
+    };
+    const auto add_set = [&](const QEBQZElementH &element) {
+        if (!is_live(element) || !is_a(element, QEBQZSet_Type))
+            return;
+        const auto &set = as<QEBQZSet>(element);
+        if (!set.IsActivated() || seen.contains(&set))
+            return;
+        add(&set);
+        QEBQZGeometryH member;
+        for (int i = 1; i <= set.GetNumberOfGeometries(); ++i)
+            if (set.GetGeometry(i, member) == S_OK)
+                add(member);
+    };
+    for (const QEBQZGeometryH &geometry : dragged) {
+        add_set(geometry);
+        add(geometry);
+        for (QEBQZConstraintIterator tie(geometry); tie();)
+            if (is_a(tie.GetReference(), QEBQZSetDependence_Type))
+                add_set(tie->GetElem1());
+    }
+    return all;
+}
 
 /// One step of a drag of `nodes`, all by the same motion; a step that fails is taken back.
 void drag(dimension_system &engine, std::vector<g_node *> nodes, const engine_matrix &motion,
@@ -366,14 +411,15 @@ HRESULT QEBQZConstraintManager::SetGroup(const QEBListValQEBQZGeometryH &geometr
             return S_FALSE;
 
         // A group from which no constraint leads out moves as a whole and needs no solving.
+        const QEBListValQEBQZGeometryH moving = with_whole_sets(members);
         QEBListValQEBQZElementH internal, external;
-        QEBQZConstraintIterator::ListConstraints(members, internal, external);
+        QEBQZConstraintIterator::ListConstraints(moving, internal, external);
         const directed_ties directed(_model);
         const bool is_closed =
-            external.Size() == 0 && std::ranges::none_of(members, [&](const QEBQZGeometryH &member) {
-                return directed.holds(member);
+            external.Size() == 0 && std::ranges::all_of(moving, [&](const QEBQZGeometryH &geometry) {
+                return IsMovable(geometry) && !directed.holds(geometry);
             });
-        for (const QEBQZGeometryH &member : members)
+        for (const QEBQZGeometryH &member : is_closed ? moving : members)
             (is_closed || is_unconstrained(member, directed) ? _group.free : _group.tied).push_back(member);
         _group.is_single_circle = members.Size() == 1 && is_a(members[1], QEBQZCircleBd_Type);
         return S_OK;

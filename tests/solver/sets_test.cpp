@@ -118,6 +118,37 @@ TEST_F(host_set, turns_about_a_fixed_member) {
     EXPECT_EQ(door->GetDiagnostic(), WellDefined);
 }
 
+TEST_F(host_set, moves_as_one_whatever_of_it_is_dragged) {
+    reach.Erase();
+    const auto expect_whole = [this] {
+        EXPECT_NEAR(hole->GetCenter().DistanceTo(pivot->GetPoint()), 10, 1e-6);
+        EXPECT_NEAR(hole->GetCenter().DistanceTo(tip->GetPoint()), 20, 1e-6);
+    };
+    double height = 0;
+    for (const QEBQZGeometryH &dragged : std::vector<QEBQZGeometryH>{hole, tip, lever}) {
+        ASSERT_EQ(editor().SetGroup({dragged}, 0), S_OK);
+        ASSERT_EQ(drag_by(0, 4), S_OK);
+        EXPECT_TRUE(is_at(pivot, 0, 0));
+        EXPECT_GT(tip->GetPoint().GetY(), height + 1);
+        height = tip->GetPoint().GetY();
+        expect_whole();
+    }
+
+    // Without its hinge it needs no solving.
+    QEBQZConstraintIterator::Find(pivot, Coincidence).Erase();
+    for (const QEBQZGeometryH &dragged : std::vector<QEBQZGeometryH>{hole, lever}) {
+        const QEBQZMathPoint before = pivot->GetPoint();
+        ASSERT_EQ(editor().SetGroup({dragged}, 0), S_OK);
+        ASSERT_EQ(drag_by(3, 4), S_OK);
+        EXPECT_TRUE(is_at(pivot, before.GetX() + 3, before.GetY() + 4));
+        expect_whole();
+        QEBQZMathTransformation twice;
+        constexpr double scale[6] = {2, 0, 0, 2, 0, 0};
+        twice.SetCoef(scale);
+        EXPECT_EQ(editor().Transform(twice, Standard, nullptr), E_INVALIDARG);
+    }
+}
+
 TEST_F(host_set, loses_a_member_to_the_set_that_takes_it_later) {
     QEBQZSetH later;
     later.Create(model);
