@@ -140,6 +140,12 @@ void move_line_onto(const solve_geometry &line, vector2 point, vector2 direction
     motion.translate(cross(point - line.line_point(), direction) * direction.perpendicular());
 }
 
+/// Whether the distance of `point` from the curve is greatest at `t`, and not least.
+bool lies_beyond_curvature(vector2 point, double t, const solve_geometry &curve) {
+    foot_functor condition(curve, point);
+    return condition.evaluate(t).value_or(function_value{}).slope > 0.0;
+}
+
 /// The foot of `point` at which the distance stops falling on the way from `start`.
 param_result foot_downhill(vector2 point, double start, const solve_geometry &curve) {
     foot_functor condition(curve, point);
@@ -218,7 +224,10 @@ placement_level place_point_on_offset_curve(const pair_move &to_curve, const pai
     const bool has_help = to_curve.value_object && to_curve.value_object->has_help(curve);
     const end_parameter start =
         has_help ? start_of(to_curve) : dimension_end_parameters(curve, nullptr, solve_point(wanted));
-    const param_result foot = foot_downhill(wanted, start.value, curve);
+    const bool is_farthest =
+        has_help && lies_beyond_curvature(to_curve.first->position(), start.value, curve);
+    const param_result foot = is_farthest ? closest_point_on_curve(wanted, start.value, curve)
+                                          : foot_downhill(wanted, start.value, curve);
 
     // Just short of an end, the point still has a foot after rounding.
     constexpr double end_margin = 1e-5;
