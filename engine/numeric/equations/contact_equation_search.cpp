@@ -12,6 +12,7 @@
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/curves/curve_contact_point_equations.h"
 #include "engine/numeric/equations/contact_point_equation.h"
+#include "engine/numeric/variables/drag_holds.h"
 
 #include <algorithm>
 #include <optional>
@@ -163,13 +164,14 @@ bool curve_contact_allowed(const numeric_cluster &cluster, const contact_triangl
            !is_tied(tangency, triangle.first) && !is_tied(tangency, triangle.second);
 }
 
+/// Whether the coincidence is still to get its equation.
+bool is_waiting(const d_node *coincidence) {
+    const constraint_record *record = coincidence->cluster_record();
+    return record && !record->equation && record->state == constraint_state::in_force && record->alias == 0;
+}
+
 /// Between two curves the point needs neither coincidence, if both are still to get their equations.
 int curve_contact_rows(const contact_triangle &triangle) {
-    const auto is_waiting = [](const d_node *coincidence) {
-        const constraint_record *record = coincidence->cluster_record();
-        return record && !record->equation && record->state == constraint_state::in_force &&
-               record->alias == 0;
-    };
     const bool takes_both = triangle.first->is_ellipse_like() && triangle.second->is_ellipse_like() &&
                             is_waiting(triangle.on_first) && is_waiting(triangle.on_second);
     return takes_both ? 2 : 1;
@@ -206,6 +208,10 @@ equation *contact_equation_at(numeric_cluster &cluster, const link_end &at_point
         cluster.has_doubtful_contacts = true;
         return nullptr;
     }
+    // A drag may hold the point where it is on the line already. The coincidence with the line must then be
+    // seen to repeat that: in the place of its equation, that of the contact would seem to size the circle.
+    if (triangle->first->is_line() && is_waiting(triangle->on_second) && is_in_drag(cluster))
+        return nullptr;
     for (d_node *coincidence : {triangle->on_first, triangle->on_second})
         if (cluster.has_constraint(coincidence))
             taken.insert(coincidence);

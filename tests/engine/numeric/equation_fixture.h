@@ -27,19 +27,22 @@ namespace sketch_solver {
 class equation_fixture : public engine_test {
 protected:
     struct open_cluster : numeric_cluster {
-        open_cluster() : numeric_cluster(nullptr, cluster_pass::quick) {}
+        explicit open_cluster(g_node &origin) : numeric_cluster(&origin, cluster_pass::quick) {}
         using numeric_cluster::add_constraint;
         using numeric_cluster::add_member;
     };
 
     equation_fixture() { solving.mode_record.angular_row_factor = 1.7; }
-    ~equation_fixture() override { clear(); }
+    ~equation_fixture() override {
+        clear();
+        origins.remove_all();
+    }
 
     void clear() {
         cluster.reset();
         connections.remove_all();
         geometries.remove_all();
-        cluster.emplace();
+        cluster.emplace(origin);
         prepared = false;
     }
 
@@ -141,7 +144,9 @@ protected:
         return values;
     }
 
-    std::optional<open_cluster> cluster{std::in_place};
+    node_list origins;
+    g_node &origin = *new g_node(std::make_unique<solve_point>(vector2{}), origins);
+    std::optional<open_cluster> cluster{std::in_place, origin};
 
 private:
     /// While equations are chosen, a component still tells which member it follows instead of its column.
