@@ -29,7 +29,7 @@ void give_up(QEBQZCurveH &support) {
 QEBQZArcBd::QEBQZArcBd(const QEBQZObjectH &work_set)
     : QEBQZCurveBd(work_set),
       _parents(*this, {parent_slots::point_slot, parent_slots::point_slot, parent_slots::curve_slot},
-               "QEBQZArcBd") {
+               "QEBQZArcBd", {231, 245, 259}) {
     give_up(_support);
 }
 

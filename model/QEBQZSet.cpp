@@ -41,7 +41,7 @@ HRESULT QEBQZSet::AddGeometry(const QEBQZGeometryH &geometry, int unchecked) {
     const QEBQZGeometryH self(this), member = geometry;
     _members.Append(member);
     QEBQZConstraintFactory::Create(GetWorkSet(), self, member, {}, QEB2DCstType::SetDependence);
-    if (QEBQZEditor *editor = _Editor(); editor && _activated)
+    if (QEBQZEditor *editor = _Editor())
         editor->AddToSet(self, member);
     return S_OK;
 }

@@ -19,8 +19,8 @@ public:
     HRESULT GetGeometry(int index, QEBQZGeometryH &member) const;
     /// 0 for what is no member.
     int GetIndex(const QEBQZGeometryH &geometry) const;
-    /// E_INVALIDARG for what is no point or bounded curve of this model, E_FAIL for a member. With
-    /// `unchecked` the caller vouches for both.
+    /// Also moves the geometry into the node of this set, if both have one. E_INVALIDARG for what is no point
+    /// or bounded curve of this model, E_FAIL for a member. With `unchecked` the caller vouches for both.
     HRESULT AddGeometry(const QEBQZGeometryH &geometry, int unchecked = 0);
     HRESULT RemoveGeometry(int index);
     void RemoveDependence(const QEBQZElementH &member) override;

@@ -91,8 +91,8 @@ HRESULT QEBQZSpline2Bd::SetCstPoint(int position, const QEBQZCurveBdH *tangent_c
         return E_INVALIDARG;
     const QEBQZGeometryH self(this), point = _points[position];
     const Control former = _controls[position];
-    const bool is_change =
-        tangent_curve && *tangent_curve != former.tangent_curve && _CanMeet(*tangent_curve);
+    const bool is_same = tangent_curve && *tangent_curve == former.tangent_curve;
+    const bool is_change = tangent_curve && !is_same && _CanMeet(*tangent_curve);
     if (is_change) {
         Control &control = _controls[position];
         control.tangent_curve = *tangent_curve;
@@ -103,7 +103,7 @@ HRESULT QEBQZSpline2Bd::SetCstPoint(int position, const QEBQZCurveBdH *tangent_c
         _Tie(point, changed);
     }
     _Outdate();
-    return is_change ? S_OK : E_INVALIDARG;
+    return is_same || is_change ? S_OK : E_INVALIDARG;
 }
 
 int QEBQZSpline2Bd::GetIndexTangentDir(const QEBQZCurveBdH &curve) const {

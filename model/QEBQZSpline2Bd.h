@@ -37,8 +37,8 @@ public:
                    const int *order, const double *curvature);
     /// Erases the point, and a tangent line of its own.
     void Remove(int position) override;
-    /// Replaces the tangent curve of a point, and erases a line of its own. The other arguments have no
-    /// effect; E_INVALIDARG without `tangent_curve`.
+    /// Replaces the tangent curve of a point, unless it is the same, and erases a line of its own. The other
+    /// arguments have no effect; E_INVALIDARG without `tangent_curve`.
     HRESULT SetCstPoint(int position, const QEBQZCurveBdH *tangent_curve, const QEBQZCurveBdH * = nullptr,
                         const int * = nullptr, const int * = nullptr, const double * = nullptr,
                         const int * = nullptr, const double * = nullptr);

@@ -17,8 +17,11 @@ bool fits(parent_slots::slot_kind kind, const QEBQZObjectH &parent) {
 } // namespace
 
 parent_slots::parent_slots(QEBQZGeometry &curve, std::initializer_list<slot_kind> kinds,
-                           const char *class_name)
-    : curve_(curve), kinds_(kinds), parents_(kinds.size()), class_name_(class_name) {}
+                           const char *class_name, std::vector<int> report_lines)
+    : curve_(curve), kinds_(kinds), parents_(kinds.size()), class_name_(class_name),
+      report_lines_(std::move(report_lines)) {
+    assert(report_lines_.empty() || report_lines_.size() == parents_.size());
+}
 
 QEBQZGeometryH parent_slots::operator[](std::size_t index) const {
     return parents_[index].Erased() ? QEBQZGeometryH() : parents_[index];
@@ -75,7 +78,7 @@ void parent_slots::lose(const QEBQZElementH &parent) {
             QEBFatalError(kinds_[index] == point_slot
                               ? "AssertionFailed:hNew_Depend->GetElem2()->IsA(QEBQZCartesianPoint_Type)"
                               : "AssertionFailed:hNew_Depend->GetElem2()->IsKindOf(QEBQZCurveBd_Type)",
-                          class_name_, __LINE__);
+                          class_name_, report_lines_.empty() ? __LINE__ : report_lines_[index]);
     }
 }
 

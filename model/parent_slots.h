@@ -13,8 +13,10 @@ class parent_slots {
 public:
     enum slot_kind { point_slot, curve_slot };
 
-    /// `class_name` stands in the report of a replacing dependence of the wrong kind.
-    parent_slots(QEBQZGeometry &curve, std::initializer_list<slot_kind> kinds, const char *class_name);
+    /// `class_name` stands in the report of a replacing dependence of the wrong kind. `report_lines`, if any,
+    /// are the line numbers by which hosts tell the places of a curve apart there.
+    parent_slots(QEBQZGeometry &curve, std::initializer_list<slot_kind> kinds, const char *class_name,
+                 std::vector<int> report_lines = {});
 
     /// Null for a place that is empty, or whose parent is erased.
     QEBQZGeometryH operator[](std::size_t index) const;
@@ -40,6 +42,7 @@ private:
     std::vector<slot_kind> kinds_;
     std::vector<QEBQZGeometryH> parents_;
     const char *class_name_;
+    std::vector<int> report_lines_;
 };
 
 } // namespace sketch_solver

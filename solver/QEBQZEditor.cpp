@@ -126,7 +126,7 @@ void QEBQZEditor::RemoveNode(QEBQZEditor *editor, const QEBQZElementH &element) 
 
 HRESULT QEBQZEditor::Add(const QEBQZElementH &element) {
     if (!_manager->IsOpen() || !_manager->Holds(element))
-        return E_INVALIDARG;
+        return element.IsNull() ? E_UNEXPECTED : E_INVALIDARG;
     if (is_solved_geometry(element) || is_constraint(element))
         _manager->Add(element, QEBQZConstraintManager::WITH_CONNECTED);
     else if (is_kind_of(element, QEBQZWorkSet_Type))
@@ -138,7 +138,7 @@ HRESULT QEBQZEditor::Add(const QEBQZElementH &element) {
 
 HRESULT QEBQZEditor::Remove(const QEBQZElementH &element) {
     if (!_manager->IsOpen() || !_manager->Holds(element))
-        return E_INVALIDARG;
+        return element.IsNull() ? E_UNEXPECTED : E_INVALIDARG;
     return remove_element(*shared_manager(_manager), QEBQZElementH(element)) ? S_OK : E_UNEXPECTED;
 }
 

@@ -93,7 +93,8 @@ public:
                               const QEBListValQEBQZGeometryH &thirds, QEBListValQEBQZGeometryH &targets,
                               const double *tolerance, const double *angular_tolerance, int flags);
 
-    // What takes part. The elements stay in the model. E_UNEXPECTED for a kind that is never solved.
+    // What takes part. The elements stay in the model. E_UNEXPECTED for null and for a kind that is
+    // never solved.
 
     /// Puts an element under the solver with all that is tied to it, or a work set with all its members.
     HRESULT Add(const QEBQZElementH &element);

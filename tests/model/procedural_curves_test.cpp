@@ -263,6 +263,8 @@ TEST_F(procedural_curves_test, a_second_spline_joins_a_circle_whatever_its_tensi
         ASSERT_EQ(curve->Compute(), S_OK);
         EXPECT_TRUE(is_near(curve->EvalTangentBegin(), {0, 1}));
         EXPECT_NEAR(curvature_at(curve, 0), 0.1, 1e-9);
+        const QEBQZCurveBdH same = round;
+        EXPECT_EQ(curve->SetCstPoint(1, &same), S_OK);
 
         // The circle is only referred to; a spline that loses it can still be solved.
         tension == 1 ? round.Erase() : curve->Remove(1);
@@ -456,6 +458,22 @@ TEST_F(procedural_curves_test, a_dependence_of_the_host_steps_in_for_a_lost_pare
     EXPECT_TRUE(arc->GetSupport().Erased());
     EXPECT_EQ(parallel->Compute(), E_FAIL);
     EXPECT_EQ(arc->SetCurve(circle(0, 0, 3)), S_OK);
+}
+
+TEST_F(procedural_curves_test, a_dependence_of_the_wrong_kind_is_reported_by_the_place_of_the_lost_parent) {
+    static std::vector<int> lines;
+    lines.clear();
+    const auto former =
+        QEBSetFatalErrorHandler([](const char *, const char *, int line) { lines.push_back(line); });
+    for (int place = 0; place < 3; ++place) {
+        const QEBQZCircleBdH round = circle(0, 0, 10);
+        const auto arc = make<QEBQZArcBd>();
+        arc->Create(round, point(10, 0), point(0, 10));
+        relate(Dependence, arc, place < 2 ? QEBQZGeometryH(circle(0, 0, 20)) : QEBQZGeometryH(point(1, 1)));
+        parents_of(arc)[static_cast<std::size_t>(place)].Erase();
+    }
+    QEBSetFatalErrorHandler(former);
+    EXPECT_EQ(lines, (std::vector{231, 245, 259}));
 }
 
 TEST_F(procedural_curves_test, no_curve_can_be_its_own_ancestor) {

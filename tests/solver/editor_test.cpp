@@ -447,11 +447,14 @@ TEST_F(triangle, refuses_what_is_null_erased_foreign_or_meaningless) {
         EXPECT_EQ(change(wrong, 1), E_INVALIDARG);
         EXPECT_EQ(editor().SwapChirality(wrong, {}), E_INVALIDARG);
     }
-    for (const QEBQZElementH wrong : {QEBQZConstraintH(), from_right, foreign}) {
+    for (const QEBQZElementH wrong : {from_right, foreign}) {
         EXPECT_EQ(editor().Add(wrong), E_INVALIDARG);
         EXPECT_EQ(editor().Remove(wrong), E_INVALIDARG);
     }
-    EXPECT_EQ(editor().Add(model->GetAbsoluteAxis()), E_UNEXPECTED);
+    for (const QEBQZElementH &wrong : {QEBQZElementH(), QEBQZElementH(model->GetAbsoluteAxis())}) {
+        EXPECT_EQ(editor().Add(wrong), E_UNEXPECTED);
+        EXPECT_EQ(editor().Remove(wrong), E_UNEXPECTED);
+    }
     EXPECT_EQ(editor().AddToSet(left, apex), E_UNEXPECTED);
     EXPECT_EQ(change(from_left, std::numeric_limits<double>::quiet_NaN()), E_INVALIDARG);
     EXPECT_EQ(editor().Evaluate({stranger}, 0, Standard), E_INVALIDARG);

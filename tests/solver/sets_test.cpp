@@ -86,6 +86,15 @@ TEST_F(host_set, holds_nothing_together_unless_it_is_activated) {
     EXPECT_EQ(tip->GetDiagnostic(), UnderDefined);
 }
 
+TEST_F(host_set, takes_a_solved_geometry_in_whether_activated_or_not) {
+    const QEBQZCartesianPointH known = point(20, 0);
+    ASSERT_EQ(solve(), S_OK);
+    lever->SetUpdateNodes(0);
+    lever->AddGeometry(known);
+    turn();
+    EXPECT_TRUE(is_at(known, 16, 12));
+}
+
 TEST_F(host_set, refuses_what_cannot_be_a_member) {
     EXPECT_EQ(lever->AddGeometry(tip), E_FAIL);
     EXPECT_EQ(lever->AddGeometry(lever), E_INVALIDARG);
