@@ -6,9 +6,11 @@
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/placement/cases/placement_request.h"
+#include "engine/placement/sides/side_codes.h"
 
 #include <algorithm>
 #include <initializer_list>
+#include <vector>
 
 namespace sketch_solver {
 
@@ -21,9 +23,11 @@ bool is_one_of(node_status state, std::initializer_list<node_status> states) {
     return std::ranges::find(states, state) != states.end();
 }
 
-/// While an evaluation is being prepared, the state that the last one left.
+/// While an evaluation is being prepared, or after an undo, the state that the last one left.
 node_status last_state(const d_node &dimension) {
-    return dimension.state == UNRESOLVED ? dimension.older_state : dimension.state;
+    if (dimension.state != UNRESOLVED)
+        return dimension.state;
+    return dimension.older_state != UNRESOLVED ? dimension.older_state : dimension.saved_state;
 }
 
 /// No geometry is placed from a connection in such a state.
@@ -34,17 +38,6 @@ bool places_nothing(node_status state) {
 
 bool has_own_length(const d_node &dimension) {
     return dimension.is_dimension_like() && !dimension.is_angular_type() && !dimension.value_end;
-}
-
-void negate_value(d_node &dimension) { dimension.access->chirality_bits ^= CHIRALITY_NEGATED_VALUE; }
-
-void flip_branch(d_node &dimension) {
-    const bool between_lines =
-        dimension.first_end_node()->is_line() && dimension.second_end_node()->is_line();
-    if (dimension.chirality() == 0 || between_lines)
-        negate_value(dimension);
-    else
-        dimension.flip_chirality_at(nullptr);
 }
 
 /// The orientation of a circle that three connections place depends on their chiralities.
@@ -75,22 +68,32 @@ d_node &acting_connection(d_node &dimension, const g_node *circle) {
     return circle ? replacement->tie_of(*circle) : *replacement;
 }
 
-void flip_and_refresh(d_node &dimension) {
-    flip_branch(dimension);
-    refresh_side(dimension);
+/// Help points tell on which side of a curved end the dimension acts, and that changes. Without them only the
+/// closest points count, so all that is left is the mirror image.
+void take_other_side(d_node &dimension) {
+    dimension_value_access &access = *dimension.measuring_access();
+    if (is_direct_side_code(dimension.chirality())) {
+        dimension.flip_chirality_at(nullptr);
+        refresh_side(dimension);
+    } else if (access.offset_side != SIDE_NONE) {
+        access.offset_side = SIDE_POSITIVE + SIDE_NEGATIVE - access.offset_side;
+        // A circle of free radius keeps its side in its orientation.
+        access.chirality_bits ^= CHIRALITY_FIRST_END | CHIRALITY_SECOND_END;
+    } else {
+        access.chirality_bits ^= CHIRALITY_NEGATED_VALUE;
+    }
 }
 
-/// A distance with a value of its own between the two ends of a shared one; null when there is none.
-d_node *find_companion(const d_node &shared) {
-    ptr_stack<link_end> distances;
-    collect_active_links_of_type(*shared.first_end_node(), GRX_DISTANCE, distances);
-    for (const link_end *end : distances.top_down()) {
-        d_node *distance = end->dimension();
-        if (end->far_node()->same_set(*shared.second_end_node()) && has_own_length(*distance) &&
-            !distance->value_node_link())
-            return distance;
-    }
-    return nullptr;
+/// All distances between the ends of `distance`, itself included: one may have a value of its own, and
+/// another share it.
+std::vector<d_node *> distances_beside(d_node &distance) {
+    std::vector<d_node *> found{&distance};
+    ptr_stack<link_end> links;
+    collect_active_links_of_type(*distance.first_end_node(), GRX_DISTANCE, links);
+    for (const link_end *end : links.top_down())
+        if (end->dimension() != &distance && end->far_node()->same_set(*distance.second_end_node()))
+            found.push_back(end->dimension());
+    return found;
 }
 
 /// The connection on whose geometry the value of `shared` is measured; null when there is none.
@@ -127,11 +130,13 @@ void chirality_request::apply() {
         return;
     const bool at_circle = geometry_ && geometry_->is_circle_kind();
     d_node &acting = acting_connection(dimension, at_circle ? geometry_ : nullptr);
-    if (at_circle)
+    if (at_circle && (acting.type != GRX_DISTANCE || is_direct_side_code(acting.chirality()))) {
         acting.flip_chirality_at(geometry_);
-    else
-        flip_branch(acting);
-    refresh_side(acting);
+        refresh_side(acting);
+    } else {
+        for (d_node *distance : distances_beside(acting))
+            take_other_side(*distance);
+    }
 }
 
 equal_distance_chirality_request::equal_distance_chirality_request(equal_distance_d_node &equality,
@@ -154,26 +159,15 @@ d_node *equal_distance_chirality_request::shared_distance() const {
 
 bool equal_distance_chirality_request::can_apply() const {
     // The pair that gives the value can turn over only through a distance that places it.
-    const d_node *shared = shared_distance();
-    return shared && (value_giver(*shared) != shared || find_companion(*shared));
+    d_node *shared = shared_distance();
+    return shared && (value_giver(*shared) != shared || distances_beside(*shared).size() > 1);
 }
 
 void equal_distance_chirality_request::apply() {
     if (!can_apply())
         return;
-    d_node &shared = *shared_distance();
-    d_node *companion = find_companion(shared);
-    if (companion)
-        flip_and_refresh(*companion);
-
-    if (!companion || value_giver(shared)) {
-        flip_and_refresh(shared);
-        return;
-    }
-    // The companion has turned the sign of the value, which the other pairs must not follow.
-    for (const link_end *link : shared.value_node()->value_links.all())
-        if (link->dimension() != &shared)
-            flip_and_refresh(*link->dimension());
+    for (d_node *distance : distances_beside(*shared_distance()))
+        take_other_side(*distance);
 }
 
 } // namespace sketch_solver

@@ -277,7 +277,7 @@ chirality_result dimension_system::change_chirality(d_node *d, g_node *g1, g_nod
         const auto call = api_call::change(*impl_);
         d_node *dimension = call.node_of(d);
         if (!dimension || !call.resolve_optional(g1) || !call.resolve_optional(g2))
-            return GRX_CHIRALITY_UNKNOWN;
+            return GRX_CHIRALITY_NO_CHANGE;
         return impl_->change_chirality(*dimension, g1, g2);
     });
 }

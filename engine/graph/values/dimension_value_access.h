@@ -31,7 +31,7 @@ enum value_access_flag : unsigned {
 
 /// Bits of `dimension_value_access::chirality_bits`: how the wanted solution differs from the drawn one.
 enum chirality_bit : unsigned {
-    CHIRALITY_NEGATED_VALUE = 1,
+    CHIRALITY_NEGATED_VALUE = 1, ///< between two positions, which know no side
     CHIRALITY_FIRST_END = 2,
     CHIRALITY_SECOND_END = 4,
     CHIRALITY_TANGENT_SENSE = 16,

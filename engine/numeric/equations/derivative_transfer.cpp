@@ -105,10 +105,8 @@ void add_shared_distance_column(numeric_cluster &cluster, const d_node &connecti
     if (!connection.is_shared_distance())
         return;
     const member_record *record = cluster.record_of(connection.value_node());
-    if (!record || var_fixed(*record, 0) || var_column(*record, 0) < 0)
-        return;
-    const bool negated = (connection.access->chirality_bits & CHIRALITY_NEGATED_VALUE) != 0;
-    jacobian(row, var_column(*record, 0)) += negated ? 1.0 : -1.0;
+    if (record && !var_fixed(*record, 0) && var_column(*record, 0) >= 0)
+        jacobian(row, var_column(*record, 0)) -= 1.0;
 }
 
 void curvature_sum::add_record_block(const row_geometry &geometry, const derivative_block &block) {

@@ -29,9 +29,7 @@ double dimension_equation::required_distance() const {
         const std::optional<placement_target> target = connection.placement_value();
         return target ? target->value : std::numeric_limits<double>::quiet_NaN();
     }
-    const double value =
-        connection.is_shared_distance() ? connection.value_node()->value : connection.access->value();
-    return (connection.access->chirality_bits & CHIRALITY_NEGATED_VALUE) != 0 ? -value : value;
+    return connection.is_shared_distance() ? connection.value_node()->value : connection.access->value();
 }
 
 side_signs dimension_equation::rim_signs() const {

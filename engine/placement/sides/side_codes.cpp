@@ -211,15 +211,16 @@ target_value dimension_target_value(side_code code, const solve_geometry &first,
         break;
     }
 
-    const double value = (access.chirality_bits & CHIRALITY_NEGATED_VALUE) ? -access.value() : access.value();
+    const double value = access.value(),
+                 mirrored = access.chirality_bits & CHIRALITY_NEGATED_VALUE ? -1.0 : 1.0;
     if (code == 0 || access.type == GRX_ANGLE || (first.kind <= GRX_LINE && second.kind <= GRX_LINE))
-        return {value};
+        return {mirrored * value};
 
     const double first_radius = radius_or_zero(first);
     const double second_radius = radius_or_zero(second);
     const side_signs signs = decode_side_code(code);
     const double distance =
-        signs.centres * (value - signs.first * first_radius + signs.second * second_radius);
+        mirrored * signs.centres * (value - signs.first * first_radius + signs.second * second_radius);
     // Without help points the dimension means the closest points, so it must be the least gap there.
     return {distance, !is_table_side_code(code) ||
                           std::abs(least_gap(std::abs(distance), first_radius, second_radius) - value) <=

@@ -5,6 +5,7 @@
 #include "engine/graph/value_linked_d_nodes.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/auxiliary/value_node.h"
+#include "engine/placement/sides/side_codes.h"
 #include "tests/engine/graph/graph_fixture.h"
 
 namespace sketch_solver {
@@ -150,12 +151,13 @@ TEST_F(relations_test, a_chirality_request_turns_a_solved_distance_over) {
     ASSERT_EQ(graph.chirality_requests.count(), 1);
     chirality_request &request = *graph.chirality_requests.members<chirality_request>().front();
 
+    const int &side = distance.access->offset_side, drawn = side;
     distance.set_state(BETWEEN_FIXED);
     request.apply();
-    EXPECT_EQ(distance.placement_value()->value, 2.0);
+    EXPECT_EQ(side, drawn);
     distance.set_state(RESOLVED);
     request.apply();
-    EXPECT_EQ(distance.placement_value()->value, -2.0);
+    EXPECT_EQ(side, SIDE_POSITIVE + SIDE_NEGATIVE - drawn);
 }
 
 } // namespace

@@ -59,7 +59,7 @@ protected:
         EXPECT_EQ(engine.check_type(GRX_DISTANCE, g, c.handle), GRX_CHECK_UNKNOWN);
         EXPECT_EQ(engine.check_directed(g, c.handle, direction), GRX_CHECK_UNKNOWN);
         EXPECT_EQ(engine.check_dimension(d, a.handle, c.handle), GRX_CHECK_UNKNOWN);
-        EXPECT_EQ(engine.change_chirality(d, nullptr, nullptr), GRX_CHIRALITY_UNKNOWN);
+        EXPECT_EQ(engine.change_chirality(d, nullptr, nullptr), GRX_CHIRALITY_NO_CHANGE);
         engine.fix(g);
         engine.freeze(g);
         engine.changed_g(g, CHANGED_UNTIL_EVALUATE);

@@ -187,8 +187,8 @@ TEST_F(equation_rows, shared_distances_have_a_column_for_their_value) {
     shared_distance(circle({1, 2}, 1), circle({4, 6}, 9), 3, FIRST_CIRCLE_INSIDE);
     expect_exact_rows(1);
 
-    shared_distance(line(base, slanted), point(place(1, -2).x, place(1, -2).y), 2).access->chirality_bits =
-        CHIRALITY_NEGATED_VALUE;
+    shared_distance(line(base, slanted), point(place(1, -2).x, place(1, -2).y), 2).access->offset_side =
+        SIDE_NEGATIVE;
     expect_exact_rows(1);
 }
 
