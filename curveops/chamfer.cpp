@@ -213,11 +213,21 @@ chamfer_leg leg_at(const curve_window &support, double param, const QEBQZMathPoi
             distance_to_the_left(curve, foot_on(curve, picked), picked) < 0 ? -1.0 : 1.0};
 }
 
-/// Where the supports do not meet, distances count from the end of the curve that is nearer to the picked
-/// point.
+/// Where the supports do not meet, distances count from the end of the curve that is nearer to this place:
+/// the picked point or, between parallel lines, the start of the chamfer through it.
+QEBQZMathPoint place_without_corner(const curve_window &first, const curve_window &second,
+                                    const QEBQZMathPoint &picked, const chamfer_sizes &sizes) {
+    if (sizes.mode != DISTANCE_AND_ANGLE || !sizes.angle || !first.curve.IsKindOf(QEBQZLine_Type) ||
+        !second.curve.IsKindOf(QEBQZLine_Type))
+        return picked;
+    const auto starts =
+        line_crossings(first, picked, turned(velocity_at(first.curve, first.limits.low), -*sizes.angle));
+    return starts && !starts->empty() ? starts->front().point : picked;
+}
+
 double root_without_corner(const QEBQZCurveBd &curve, const curve_window &support,
-                           const QEBQZMathPoint &picked, const chamfer_sizes &sizes) {
-    double foot = foot_on(support.curve, picked).param;
+                           const QEBQZMathPoint &place, const chamfer_sizes &sizes) {
+    double foot = foot_on(support.curve, place).param;
     const std::optional<QEBCrvLimits> ends = extents_of(curve);
     if (!ends || !(sizes.distances[0] || sizes.distances[1]))
         return foot;
@@ -257,12 +267,14 @@ HRESULT Chamfer(const QEBQZCurveBdH &first, const QEBQZCurveBdH &second, const Q
     const HRESULT met = EvalIntersection(first, second, picked, roots[0], roots[1]);
     if (!support1 || !support2 || FAILED(met))
         return E_FAIL;
+    const QEBQZMathPoint place =
+        met == S_OK ? picked : place_without_corner(*support1, *support2, picked, sizes);
     if (met != S_OK)
-        roots = {root_without_corner(*first.Get(), *support1, picked, sizes),
-                 root_without_corner(*second.Get(), *support2, picked, sizes)};
+        roots = {root_without_corner(*first.Get(), *support1, place, sizes),
+                 root_without_corner(*second.Get(), *support2, place, sizes)};
 
     std::array legs{leg_at(*support1, roots[0], picked), leg_at(*support2, roots[1], picked)};
-    point_outwards(legs, met == S_OK, picked);
+    point_outwards(legs, met == S_OK, place);
     const chamfer_corner corner(legs, met == S_OK, picked, sizes);
     if (!corner.takes_angle())
         return E_INVALIDARG;

@@ -1,8 +1,10 @@
 #include "curveops/fillets.h"
 
 #include "model/QEBQZNewtonFunction.h"
+#include "model/search_range.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace sketch_solver {
 namespace {
@@ -17,8 +19,6 @@ public:
         offsets_ = {distance_to_the_left(first, foot1, picked), distance_to_the_left(second, foot2, picked)};
         sides_ = {offsets_[0] > 0 ? 1.0 : -1.0, offsets_[1] > 0 ? 1.0 : -1.0};
     }
-
-    double least_offset() const { return std::min(std::abs(offsets_[0]), std::abs(offsets_[1])); }
 
     /// The point that it starts from is the crossing of two offsets already. From there the offsets change in
     /// `steps`, which keeps the search in its corner.
@@ -45,13 +45,6 @@ public:
                 start + offsets_[0] * QEBQZMathDirection(velocity_at(first_, params_[0])).Normal()};
     }
 
-    /// How the centre moves as the radius grows; not finite where the curves are parallel.
-    QEBQZMathVector centre_rate() const {
-        const QEBQZMathDirection tangent1 = velocity_at(first_, params_[0]),
-                                 tangent2 = velocity_at(second_, params_[1]);
-        return (1 / (tangent1 ^ tangent2)) * (sides_[0] * tangent2 - sides_[1] * tangent1);
-    }
-
 private:
     static constexpr int gentle_steps = 6;
 
@@ -62,14 +55,23 @@ private:
     param_pair sides_;
 };
 
-/// By how much the radius must grow for a circle between the two present tangents to pass through `point`,
-/// with the point facing their corner.
-double growth_to_reach(const offset_crossing &crossing, double radius, const QEBQZMathPoint &point) {
-    const QEBQZMathVector rate = crossing.centre_rate(), from_point = crossing.fillet().centre - point;
-    const double quadratic = rate.SquareNorm() - 1, half_linear = rate * from_point - radius;
-    const double constant = from_point.SquareNorm() - radius * radius;
-    const double root = std::sqrt(std::max(0.0, half_linear * half_linear - quadratic * constant));
-    return half_linear > 0 ? -constant / (half_linear + root) : (root - half_linear) / quadratic;
+/// A circle that touches a curve, on its left when `offset` is positive. The radius is the size of that.
+struct touching_circle {
+    QEBQZMathPoint contact;
+    QEBQZMathPoint centre;
+    double offset;
+
+    bool touches(const QEBQZMathPoint &place) const {
+        return std::abs(place.DistanceTo(centre) - std::abs(offset)) <= QEBQZTolerance::GetSolverResolution();
+    }
+};
+
+touching_circle circle_through(const QEBQZMathPoint &point, const QEBQZCurve &curve, double param) {
+    const QEBQZMathPoint contact = curve.PointAt(param);
+    const QEBQZMathVector left = QEBQZMathDirection(velocity_at(curve, param)).Normal(),
+                          way = point - contact;
+    const double offset = way.SquareNorm() / (2 * (way * left));
+    return {contact, contact + offset * left, offset};
 }
 
 } // namespace
@@ -80,32 +82,47 @@ std::optional<centred_fillet> fillet_of_radius(const QEBQZCurve &first, const QE
     return crossing.move_to(radius) ? std::optional(crossing.fillet()) : std::nullopt;
 }
 
-// From a circle that surely fits, the radius is corrected as if the curves were their tangents, until it
-// stays.
+// The smallest circle through the point that touches the nearer curve keeps clear of the other. From there
+// its contact moves away from the corner until the circle touches that, too.
 std::optional<fillet_ends> searched_fillet_through(const QEBQZCurve &first, const QEBQZCurve &second,
                                                    const QEBQZMathPoint &point) {
-    constexpr int most_rounds = 60, most_halvings = 8;
-    offset_crossing crossing(first, second, point);
-    double radius = crossing.least_offset();
-    if (!(radius >= QEBQZTolerance::GetResolution()) || !crossing.move_to(radius))
+    const curve_foot foot1 = foot_on(first, point), foot2 = foot_on(second, point);
+    const double height = point.DistanceTo(foot1.point);
+    if (point.DistanceTo(foot2.point) < height) {
+        const std::optional<fillet_ends> found = searched_fillet_through(second, first, point);
+        return found ? std::optional(fillet_ends{found->end, found->start}) : std::nullopt;
+    }
+    const std::optional<search_range> range = search_range::of(first);
+    if (!range || !(height >= QEBQZTolerance::GetResolution()))
         return std::nullopt;
 
-    for (int round = 0; round < most_rounds; ++round) {
-        double growth = growth_to_reach(crossing, radius, point);
-        if (std::abs(growth) <= QEBEpsg * radius)
+    const double side1 = distance_to_the_left(first, foot1, point) > 0 ? 1 : -1,
+                 side2 = distance_to_the_left(second, foot2, point) > 0 ? 1 : -1;
+    const auto keeps_clear = [&](double param) {
+        const touching_circle circle = circle_through(point, first, param);
+        const double radius = side1 * circle.offset;
+        return radius > 0 && is_usual_radius(radius) &&
+               side2 * distance_to_the_left(second, foot_on(second, circle.centre), circle.centre) >= radius;
+    };
+    const QEBQZMathVector velocity = velocity_at(first, foot1.param);
+    const double outwards = side2 * (velocity_at(second, foot2.param) ^ velocity) > 0 ? 1 : -1;
+    double clear = foot1.param, crossing = clear;
+    for (double step = outwards * height / velocity.Norm();; step *= 2) {
+        crossing = std::clamp(clear + step, range->low(), range->high());
+        if (!keeps_clear(crossing))
             break;
-        if (!std::isfinite(growth))
+        if (crossing == clear)
             return std::nullopt;
-        growth = std::clamp(growth, -radius / 2, radius);
-        for (int halvings = 0; !crossing.move_to(radius + growth, 2); growth /= 2)
-            if (++halvings > most_halvings)
-                return std::nullopt;
-        radius += growth;
+        clear = crossing;
     }
-    const centred_fillet fillet = crossing.fillet();
-    const bool passes =
-        std::abs(point.DistanceTo(fillet.centre) - radius) <= QEBQZTolerance::GetSolverResolution();
-    return passes && is_usual_radius(radius) ? std::optional(fillet.ends) : std::nullopt;
+    for (double middle; (middle = std::midpoint(clear, crossing)) != clear && middle != crossing;)
+        (keeps_clear(middle) ? clear : crossing) = middle;
+
+    const touching_circle circle = circle_through(point, first, clear);
+    const QEBQZMathPoint end = foot_on(second, circle.centre).point;
+    return circle.touches(foot_on(first, circle.centre).point) && circle.touches(end)
+               ? std::optional(fillet_ends{circle.contact, end})
+               : std::nullopt;
 }
 
 } // namespace sketch_solver

@@ -111,6 +111,17 @@ TEST_F(corners, known_fillets) {
     }
 }
 
+TEST_F(corners, a_round_ellipse_takes_the_fillets_of_a_circle) {
+    const QEBQZCurveBdH wheel = circle(0, 3, 5), oval = ellipse({0, 3}, 5, 5);
+    for (const QEBQZMathPoint &picked :
+         {QEBQZMathPoint(1.25, 0.25), {2.25, 0.75}, {3.25, 2.75}, {4.5, 0.1}, {4.25, -2.75}}) {
+        ASSERT_EQ(Corner(wheel, x_axis, picked, nullptr, fillet), S_OK);
+        const QEBQZMathPoint centre = fillet->GetCenter();
+        ASSERT_EQ(Corner(oval, x_axis, picked, nullptr, fillet), S_OK) << picked.GetX();
+        EXPECT_TRUE(is_near(fillet->GetCenter(), centre)) << picked.GetX();
+    }
+}
+
 TEST_F(corners, fillets_between_parallels_and_concentric_circles) {
     ASSERT_EQ(Corner(x_axis, line({0, 2}, {10, 2}), {3, 0.5}, nullptr, fillet), S_OK);
     EXPECT_TRUE(is_near(fillet->GetCenter(), {2.133975, 1}));
@@ -198,7 +209,9 @@ TEST_F(corners, known_chamfers) {
                  {parallel, {3, 1}, 1, 2, {}, {3, 0}, {3, 2}},
                  {parallel, {3, 1}, 1, {}, 45 * degree, {2, 0}, {4, 2}},
                  {parallel, {3, 1}, 2, 1, 2, {1, 0}, {2, 2}},
-                 {parallel, {8, 1}, 3, 1, 45 * degree, {9, 0}, {7, 2}}};
+                 {parallel, {8, 1}, 3, 1, 45 * degree, {9, 0}, {7, 2}},
+                 {parallel, {4.5, 1}, 3, 1, 45 * degree, {9, 0}, {7, 2}},
+                 {parallel, {9.5, 1}, 3, 1, 45 * degree, {11, 0}, {9, 2}}};
     for (const auto &asked : cases) {
         SCOPED_TRACE(&asked - cases);
         ASSERT_EQ(Chamfer(x_axis, asked.other, asked.picked, given(asked.first), given(asked.second),
