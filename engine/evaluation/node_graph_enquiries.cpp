@@ -1,5 +1,6 @@
 #include "engine/evaluation/node_graph.h"
 
+#include "engine/evaluation/geometry_roster.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/p_node.h"
 #include "engine/graph/r_node.h"
@@ -19,6 +20,8 @@ evaluation_mode solution_mode() {
 } // namespace
 
 transform node_graph::enquire_transform(g_node &geometry) {
+    if (solution_mode() == MODE_UNMOVED)
+        return {};
     const evaluation_mode_scope solved(solution_mode());
     return find_extra_for(geometry).current_transform();
 }
@@ -31,11 +34,9 @@ transform node_graph::enquire_selected_transform(g_node &geometry) {
 }
 
 void node_graph::list_geometries(std::vector<g_node *> &found) {
-    for_each_geometry([&found](g_node &geometry) {
-        if (!geometry.is_temporary() && !geometry.is_auxiliary_node() &&
-            geometry.representative() == &geometry)
-            found.push_back(&geometry);
-    });
+    for (g_node *geometry : geometry_roster::geometry_of(*this))
+        if (!geometry->is_auxiliary_node())
+            found.push_back(geometry);
 }
 
 void node_graph::list_dimensions(std::vector<d_node *> &found) {
@@ -63,10 +64,9 @@ void node_graph::list_equations(std::vector<e_node *> &found) {
 }
 
 void node_graph::list_variables(std::vector<v_node *> &found) {
-    for_each_geometry([&found](g_node &geometry) {
-        if (v_node *variable = geometry.as_v_node())
+    for (g_node *geometry : geometry_roster::geometry_of(*this))
+        if (v_node *variable = geometry->as_v_node())
             found.push_back(variable);
-    });
 }
 
 } // namespace sketch_solver

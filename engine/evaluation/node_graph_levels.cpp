@@ -3,6 +3,7 @@
 #include "engine/base/abort_check.h"
 #include "engine/base/evaluation_switches.h"
 #include "engine/evaluation/cluster_formation.h"
+#include "engine/evaluation/geometry_roster.h"
 #include "engine/evaluation/level_cycle.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/graph/d_node.h"
@@ -83,6 +84,7 @@ void assign_move_priorities(node_graph &graph, listed_geometries listed) {
 } // namespace
 
 bool node_graph::distribute(listed_geometries listed) {
+    const geometry_roster for_callbacks(*this);
     // Noted before the node pass, which fixes the dragged geometries.
     const bool drags_against_fixed = is_dragging() && context_.fixed_count > 0;
     ptr_stack<g_node> nudged;

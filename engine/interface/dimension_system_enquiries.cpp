@@ -157,7 +157,10 @@ std::vector<Node *> unless_null(Node *found) {
 std::vector<v_node *> variables_of(const connector &dimension) { return unless_null(variable_of(dimension)); }
 
 std::vector<d_node *> dimensions_of(const v_node &variable) {
-    return unless_null(variable.dimension() ? variable.dimension()->as_d_node() : nullptr);
+    std::vector<d_node *> found =
+        unless_null(variable.dimension() ? variable.dimension()->as_d_node() : nullptr);
+    std::ranges::copy(variable.enquire_d_nodes(), std::back_inserter(found));
+    return found;
 }
 
 std::vector<r_node *> radii_of(const v_node &variable) {
@@ -206,7 +209,7 @@ std::vector<p_node *> parameters_in(const e_node &equation) {
 std::vector<v_node *> variables_in(const e_node &equation) {
     std::vector<v_node *> found;
     for (const term_link *term : equation.terms())
-        if (term->variable())
+        if (term->variable() && !term->is_carrier)
             found.push_back(term->variable());
     return found;
 }

@@ -1,5 +1,6 @@
 #include "tests/journal/journal_fixture.h"
 #include "tests/support/sketch_offsets.h"
+#include "tests/support/sketch_splines.h"
 
 namespace sketch_solver::test {
 namespace {
@@ -27,6 +28,17 @@ TEST_F(offset_records, follow_their_parents_and_count_from_them) {
                                  "CLASS OFFSET_P_ELL 4", "OFFPARENT TAG 2", "CLASS OFFSET_G_PARA 5",
                                  "OFFPARENT TAG 3", "OFFSET 0.5", "SIDE 0", "CLASS OFFSET_P_PARA 6",
                                  "OFFPARENT TAG 4"}));
+}
+
+TEST_F(offset_records, stand_between_the_two_separators_of_a_spline) {
+    sketch drawing;
+    geometry &spline =
+        drawing.add_spline(uniform_spline(2, {{0, 0}, {5, 4}, {9, 0}}), {GRX_BS_RIGIDITY_RIGID});
+    drawing.add(offset_of(spline, 1.0));
+    ASSERT_TRUE(drawing.engine().debug_xmit("offsets.txt", 0));
+    const std::string written = contents("offsets.txt");
+    EXPECT_NE(written.find("# \n# \nCLASS OFFSET_G_PARA"), std::string::npos) << written;
+    EXPECT_EQ(written.find("# \n# \nFDEBUG_INT"), std::string::npos) << written;
 }
 
 } // namespace

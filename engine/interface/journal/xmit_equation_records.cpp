@@ -2,6 +2,7 @@
 
 #include "engine/interface/journal/xmit_writer.h"
 
+#include "engine/base/callback_dispatch.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/p_node.h"
 #include "engine/graph/variables/e_node.h"
@@ -41,7 +42,7 @@ double unit_of(const e_node &equation) { return equation.has_angular_term() ? de
 
 void xmit_writer::name_unknowns() {
     int variables = 0;
-    for (const g_node *variable : census_.variables)
+    for (const v_node *variable : census_.variables)
         names_[variable] = 'v' + std::to_string(++variables);
     if (census_.equations.empty())
         return;
@@ -68,7 +69,9 @@ void xmit_writer::write_variable_group(v_node &variable) {
     write_status(variable);
     out_.text_field("FNAME", names_.at(&variable));
     out_.field("FPOINT TAG", point_tag);
-    out_.field("FVALUE", variable.scalar().value(false));
+    out_.field("FVALUE", source_ == xmit_source::engine
+                             ? variable.scalar().value(false)
+                             : frustum::variable_start_value(variable.application_geometry()));
     out_.field("FDEBUG_INT", census_.number_of(&variable));
     out_.separator();
 }
@@ -91,8 +94,9 @@ void xmit_writer::write_equation_group(const e_node &equation) {
     for (const term_link *term : equation.terms())
         if (!term->variable() && !term->is_carrier)
             write_name_label(term->owner_node(), "FMY_BGEOMETRY TAG");
-    for (const parameter_term &term : equation.parameter_terms())
-        write_name_label(term.parameter, "FMY_PRIMITIVE TAG");
+    if (!equation.is_linear() && !equation.is_inequality())
+        for (const parameter_term &term : equation.parameter_terms())
+            write_name_label(term.parameter, "FMY_PRIMITIVE TAG");
 
     begin_record(equation.is_linear() ? "EQUATION" : equation.is_inequality() ? "INEQUALITY" : "NL_EQUATION");
     write_display_fields();
@@ -128,6 +132,8 @@ void xmit_writer::write_linear_fields(const e_node &equation) {
 
     out_.begin_list("TERMS");
     for (const term_link *term : equation.terms()) {
+        if (term->is_carrier)
+            continue;
         const v_node &variable = *term->variable();
         const double factor = term->coefficient();
         out_.item(factor);
@@ -149,8 +155,8 @@ void xmit_writer::write_linear_fields(const e_node &equation) {
 }
 
 std::string xmit_writer::inequality_text(const e_node &inequality) const {
-    std::string text =
-        inequality.terms().empty() ? std::string() : names_.at(inequality.terms()[0]->variable());
+    const bool bounds_a_variable = !inequality.terms().empty() && !inequality.terms()[0]->is_carrier;
+    std::string text = bounds_a_variable ? names_.at(inequality.terms()[0]->variable()) : std::string();
     if (const std::optional<double> minimum = inequality.handle.minimum())
         text = out_.text_of(unit_of(inequality) * *minimum) + "<=" + text;
     if (const std::optional<double> maximum = inequality.handle.maximum())

@@ -88,11 +88,11 @@ void xmit_writer::write_geometry_group(g_node &geometry) {
     default:
         return;
     }
+    if (geometry.is_spline())
+        out_.separator();
     write_offsets_of(geometry);
-    if (geometry.is_spline()) {
+    if (geometry.is_spline())
         out_.separator();
-        out_.separator();
-    }
     out_.field("FDEBUG_INT", census_.number_of(&geometry));
     write_partition_of(geometry);
     out_.separator();
@@ -164,11 +164,12 @@ void xmit_writer::write_offset(g_node &offset) {
 void xmit_writer::write_pattern(g_node &pattern) {
     const solve_geometry &shape = *pattern.shape;
     g_node *defining = pattern.as_pattern()->defining_node;
+    const vector2 position = shape_of(*defining).position();
     const bool is_linear = shape.kind == GRX_LINEAR_PATTERN;
     const int tag = begin_record(is_linear ? "LINEAR_PATTERN" : "CIRCULAR_PATTERN");
-    out_.field("FPOSITION", is_linear ? shape_of(*defining).position() : shape.pattern_centre());
+    out_.field("FPOSITION", position);
     out_.field("FVALUE", shape.pattern_value());
-    out_.field(is_linear ? "FDIRECTION" : "FCENTRE", is_linear ? shape.direction() : shape.pattern_centre());
+    out_.field(is_linear ? "FDIRECTION" : "FCENTRE", is_linear ? shape.direction() : position);
     write_node_record(pattern, "PATTERN_NODE", "FPATTERN TAG", tag);
     out_.field("FPATREF TAG", geometry_tag(defining));
 }

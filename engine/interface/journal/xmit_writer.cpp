@@ -7,6 +7,7 @@
 #include "engine/graph/variables/e_node.h"
 #include "engine/graph/variables/v_node.h"
 #include "engine/interface/dimension_system_impl.h"
+#include "engine/nodes/shapes/solve_parametric.h"
 #include "engine/placement/geometry/geometry_extent.h"
 
 #include <algorithm>
@@ -52,9 +53,9 @@ void xmit_writer::xmit_write_all() {
         const partition_frame frame(partition_of(*radius));
         write_radius_group(*radius);
     }
-    for (const connector *equation : census_.equations) {
+    for (const e_node *equation : census_.equations) {
         const partition_frame frame(partition_of(*equation));
-        write_equation_group(*equation->as_e_node());
+        write_equation_group(*equation);
     }
     out_.line("# end of data");
 }
@@ -99,8 +100,8 @@ std::vector<g_node *> xmit_writer::geometry_order() const {
             (geometry->owning_set() && !geometry->owning_set()->is_temporary() ? members : order)
                 .push_back(geometry);
     }
-    for (g_node *variable : census_.variables)
-        if (!variable->as_v_node()->dimension())
+    for (v_node *variable : census_.variables)
+        if (!variable->dimension())
             order.push_back(variable);
     order.insert(order.end(), members.begin(), members.end());
     order.insert(order.end(), splines.rbegin(), splines.rend());
@@ -169,11 +170,16 @@ int xmit_writer::geometry_tag(g_node *geometry) const {
 }
 
 const solve_geometry &xmit_writer::shape_of(const g_node &geometry) {
-    if (source_ == xmit_source::engine || !geometry.is_basic_kind() || !geometry.application_geometry())
+    void *application = geometry.application_geometry();
+    const bool is_curve = geometry.kind() == GRX_PARAMETRIC;
+    if (source_ == xmit_source::engine || !application || !(geometry.is_basic_kind() || is_curve))
         return *geometry.shape;
     std::unique_ptr<solve_geometry> &live = live_shapes_[&geometry];
-    if (!live)
-        live = std::make_unique<solve_geometry>(geometry.application_geometry(), geometry.kind(), false);
+    if (!live && is_curve)
+        live = std::make_unique<solve_parametric>(application);
+    else if (!live)
+        live = std::make_unique<solve_geometry>(application, geometry.kind(), false);
+    live->read_from_application();
     return *live;
 }
 

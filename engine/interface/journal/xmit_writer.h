@@ -12,6 +12,7 @@
 
 namespace sketch_solver {
 
+class connector;
 class e_node;
 class solve_geometry;
 class spline_g_node;

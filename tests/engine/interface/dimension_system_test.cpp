@@ -1,5 +1,6 @@
 #include "engine/base/enumeration_names.h"
 #include "tests/support/sketch.h"
+#include "tests/support/track.h"
 
 #include <gtest/gtest.h>
 
@@ -43,6 +44,86 @@ TEST(dimension_system, resolutions_out_of_range_fall_back_to_a_fine_one) {
     EXPECT_TRUE(closes(1e-3, 1e4));
     EXPECT_FALSE(closes(1e-3, 1e10));
     EXPECT_FALSE(closes(1e20, 1e4));
+}
+
+/// The fewest geometries and variables that callbacks have found, each of which also writes a transmit file.
+struct callback_enquiries {
+    static inline const dimension_system *asked = nullptr;
+    static inline int geometries = 0, variables = 0;
+
+    static void begin(const dimension_system &engine) {
+        asked = &engine;
+        geometries = variables = 1000;
+    }
+    static void ask() {
+        if (const dimension_system *engine = std::exchange(asked, nullptr)) {
+            geometries = std::min(geometries, engine->list_g_nodes(0, nullptr, nullptr));
+            variables = std::min(variables, engine->list_v_nodes(0, nullptr, nullptr));
+            EXPECT_TRUE(engine->debug_xmit("/dev/null", 0));
+            asked = engine;
+        }
+    }
+};
+
+TEST(dimension_system, a_callback_finds_all_nodes) {
+    sketch drawing;
+    dimension_system &engine = drawing.engine();
+    static const frustum_functions plain = sketch::callbacks();
+    frustum_functions table = plain;
+    table.equation_coefficient_value = [](void *e, void *v, void *term) {
+        callback_enquiries::ask();
+        return plain.equation_coefficient_value(e, v, term);
+    };
+    table.transform = [](const double *m, void *g) {
+        callback_enquiries::ask();
+        plain.transform(m, g);
+    };
+    table.automatic_dimension = [](dimension_type_code, double, g_node *, g_node *, void *, void *,
+                                   const vector2 *, const vector2 *, double,
+                                   double) { callback_enquiries::ask(); };
+    engine.register_frustum_functions(&table);
+
+    sketch_variable &one = drawing.variable(drawing.add(GRX_RADIUS, {&drawing.circle({20, 0}, 3)}, 4));
+    sketch_variable &other = drawing.variable(drawing.add(GRX_RADIUS, {&drawing.circle({40, 0}, 3)}, 5));
+    drawing.equation(0, {{1, {&one}}, {-2, {&other}}});
+    callback_enquiries::begin(engine);
+    engine.evaluate();
+    engine.autodimension();
+    EXPECT_EQ(callback_enquiries::geometries, 2);
+    EXPECT_EQ(callback_enquiries::variables, 2);
+
+    // Once a drag is known to move only a part, it solves no more than that.
+    sketch chain;
+    chain.engine().register_frustum_functions(&table);
+    geometry *last = &chain.fix(chain.point({0, 0}));
+    for (int i = 1; i < 50; ++i) {
+        geometry &next = chain.point({10.0 * i, i % 2 * 1.0});
+        chain.distance(*last, next, 10.05);
+        last = &next;
+    }
+    chain.engine().evaluate();
+    callback_enquiries::begin(chain.engine());
+    for (int step = 1; step < 8; ++step)
+        chain.drag(*last, motion({0.0, 0.3 * step}), GRX_DT_TRANSLATION);
+    EXPECT_EQ(callback_enquiries::geometries, 50);
+    callback_enquiries::asked = nullptr;
+}
+
+TEST(dimension_system, a_variable_names_the_curves_that_follow_it) {
+    sketch drawing;
+    dimension_system &engine = drawing.engine();
+    dimension &tied = drawing.distance(drawing.point({0, 0}), drawing.point({5, 0}), 5);
+    sketch_variable &height = drawing.variable(tied);
+    dimension follows;
+    follows.type = GRX_DEPENDENCE;
+    follows.ends = {&drawing.add(bezier_chain({{0, 0}, {2, 4}, {4, 4}, {6, 0}}))};
+    follows.height = &height;
+    follows.control_point = 1;
+    const dimension &dependence = drawing.add(follows);
+    d_node *found[2] = {};
+    EXPECT_EQ(engine.get_d_of_v(height.handle, 2, found, nullptr), 2);
+    EXPECT_EQ(found[0], tied.handle);
+    EXPECT_EQ(found[1], dependence.handle);
 }
 
 TEST(dimension_system, statuses_are_told_in_the_version_asked_for) {
