@@ -52,7 +52,7 @@ void count_geometry_freedoms(g_node &geometry, balance_record &record) {
         return;
     }
     if (geometry.is_variable()) {
-        ++record.geometry_freedoms;
+        geometry.is_temporary() ? --record.constrained_freedoms : ++record.geometry_freedoms;
         return;
     }
     ++record.representative_count;

@@ -73,7 +73,7 @@ bool moved_exactly(const listed_geometry &entry, const listed_move &move) {
 struct floating_part {
     g_node *start;
     rigid_frame_collector frame;
-    bool is_held; ///< the geometry that it hangs on leaves it no motion
+    bool is_held; ///< the geometry that it hangs on, or an equation, leaves it no motion
 };
 
 } // namespace
@@ -103,7 +103,8 @@ void group_moved_components(std::span<const listed_move> moves, bool rotates,
             number_functor walker(reached, static_cast<int>(parts.size()) + 1, rotates);
             geometry.visit(walker);
             walker.frame.take_transforms(held, held_targets);
-            parts.push_back({&geometry, walker.frame, walker.frame.is_complete()});
+            parts.push_back(
+                {&geometry, walker.frame, walker.frame.is_complete() || walker.is_placed_by_equation});
         }
         parts[static_cast<std::size_t>(geometry.number - 1)].frame.add(geometry, &move.motion);
     }

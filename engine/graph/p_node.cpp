@@ -226,7 +226,6 @@ void p_node::report_status(bool against_saved) const {
 
 void p_node::reset_solution() {
     flags &= ~unsigned{P_INCREMENTAL};
-    status = UNKNOWN;
     saved_public_status = reported_public_status = public_status;
 }
 

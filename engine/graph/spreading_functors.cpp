@@ -3,6 +3,7 @@
 #include "engine/base/resolution_context.h"
 #include "engine/graph/r_node.h"
 #include "engine/graph/value_linked_d_nodes.h"
+#include "engine/graph/variables/term_link.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/g_node/g_node.h"
 
@@ -237,6 +238,7 @@ bool moved_body_functor::ties_motion(const d_node &connection) const {
 
 bool number_functor::visit_node(g_node &geometry) {
     geometry.number = number_;
+    is_placed_by_equation |= is_named_by_equation(geometry);
     if (!geometry.is_held())
         return true;
     frame.add(geometry);

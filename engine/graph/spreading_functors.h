@@ -194,6 +194,8 @@ public:
         : moved_body_functor(mark, rotates), number_(number) {}
 
     rigid_frame_collector frame;
+    /// An equation names some of the geometry, and may say where it is to be.
+    bool is_placed_by_equation = false;
 
     bool visit_node(g_node &geometry) override;
     bool cross_link(link_end &end) override;

@@ -156,16 +156,16 @@ bool dimension_system::add_p_to_e(void *application, e_node *e, p_node *p) {
         const auto call = api_call::change(*impl_);
         e_node *equation = call.node_of(e);
         p_node *parameter = call.node_of(p);
-        if (!equation || !parameter || equation->is_linear() || equation->is_inequality())
+        if (!equation || !parameter)
             return false;
         node_graph &partition =
             *impl_->merge_partitions(&partition_of(*equation), &partition_of(parameter->curve));
         return edit_partition(partition, [&] {
-            const bool was_present = equation->remove_parameter(*parameter);
-            if (!was_present)
+            const bool is_added = !equation->remove_parameter(*parameter) && equation->accepts_parameter();
+            if (is_added)
                 equation->add_parameter(*parameter, {.application = application});
             partition.changed_e(*equation, CHANGED_UNTIL_RE_EVALUATE);
-            return !was_present;
+            return is_added;
         });
     });
 }

@@ -131,12 +131,15 @@ void e_node::reserve_parameters() {
 void e_node::link_parameters() {
     for (const parameter_term &term : parameter_terms_) {
         for (g_node *geometry : {&term.parameter->curve, &term.parameter->acting_geometry()}) {
-            if (term_of(*geometry))
-                continue;
-            add_term(*geometry, {});
-            terms_.back()->is_carrier = true;
+            if (!term_of(*geometry))
+                add_carrier(*geometry);
         }
     }
+}
+
+void e_node::add_carrier(g_node &unknown) {
+    add_term(unknown, {});
+    terms_.back()->is_carrier = true;
 }
 
 void e_node::restore_ends() {
@@ -160,27 +163,36 @@ bool e_node::update_parameters() const {
 
 bool e_node::has_angular_term() const {
     return (is_linear() || is_inequality()) && std::ranges::any_of(terms_, [](const term_link *term) {
-               return term->variable()->has_direction();
+               return term->variable() && term->variable()->has_direction();
            });
 }
 
 double e_node::constant() const { return handle.constant_value() + access->offset; }
 
+template <class Action>
+void e_node::for_each_summand(Action action, const term_link *left_out) const {
+    for (const term_link *term : terms_)
+        if (term != left_out && !term->is_carrier)
+            action(term->coefficient() * term->variable()->value());
+    for (const parameter_term &term : parameter_terms_)
+        action(term.coefficient(*this) * term.parameter->parameter());
+}
+
 std::optional<double> e_node::residual() const {
+    if (!update_parameters())
+        return std::nullopt;
     if (!is_linear()) {
-        const std::optional<double> answered = update_parameters() ? handle.residual() : std::nullopt;
+        const std::optional<double> answered = handle.residual();
         return answered ? std::optional(*answered + access->offset) : std::nullopt;
     }
     double sum = constant();
-    for (const term_link *term : terms_)
-        sum += term->coefficient() * term->variable()->value();
+    for_each_summand([&sum](double summand) { sum += summand; });
     return std::isfinite(sum) ? std::optional(sum) : std::nullopt;
 }
 
 double e_node::largest_term_magnitude() const {
     double largest = std::abs(constant());
-    for (const term_link *term : terms_)
-        largest = std::max(largest, std::abs(term->coefficient() * term->variable()->value()));
+    for_each_summand([&largest](double summand) { largest = std::max(largest, std::abs(summand)); });
     return largest;
 }
 
@@ -195,8 +207,7 @@ double e_node::magnitude_scale() const {
     if (!is_linear())
         return of_unknown_terms;
     double sum = std::max(1.0, std::abs(constant()));
-    for (const term_link *term : terms_)
-        sum += std::max(1.0, std::abs(term->coefficient() * term->variable()->value()));
+    for_each_summand([&sum](double summand) { sum += std::max(1.0, std::abs(summand)); });
     return std::sqrt(sum);
 }
 
@@ -207,10 +218,10 @@ std::optional<double> e_node::implied_value(const term_link &term) const {
         term.variable()->set_value(start);
         return root;
     }
+    if (!update_parameters())
+        return std::nullopt;
     double others = constant();
-    for (const term_link *other : terms_)
-        if (other != &term)
-            others += other->coefficient() * other->variable()->value();
+    for_each_summand([&others](double summand) { others += summand; }, &term);
     const double coefficient = term.coefficient();
     const bool determines = std::isfinite(coefficient) && std::abs(coefficient) >= angular_resolution();
     return determines && std::isfinite(others / coefficient) ? std::optional(-others / coefficient)
@@ -267,7 +278,21 @@ void e_node::visit_ends(node_functor &functor) {
 // ---- Inequalities ----
 
 bool inequality_node::accepts_variable(g_node &unknown) const {
-    return unknown.is_variable() && terms().empty();
+    return unknown.is_variable() && accepts_parameter();
+}
+
+/// A bound acts on a variable. A parameter gets one that an equation keeps equal to it.
+void inequality_node::link_parameters() {
+    if (parameter_terms().empty())
+        return;
+    p_node &parameter = *parameter_terms().front().parameter;
+    graph_contents &graph = *parameter.curve.top_owner();
+    auto *bounded = new v_node(parameter.parameter(), graph.unknown_list);
+    auto *equality = new e_node(graph.internal_e_list, equation_handle::of_value(0.0));
+    equality->add_term(*bounded, {.stored_coefficient = -1.0});
+    equality->add_parameter(parameter, {.stored_coefficient = 1.0});
+    equality->begin_evaluation();
+    add_carrier(*bounded);
 }
 
 std::optional<double> inequality_node::residual() const {

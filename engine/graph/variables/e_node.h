@@ -32,15 +32,16 @@ public:
     void add_term(g_node &unknown, equation_term described);
     void remove_term(term_link &term);
 
-    /// Only in a non-linear equation; oldest first.
+    /// Oldest first.
     const std::vector<parameter_term> &parameter_terms() const { return parameter_terms_; }
+    virtual bool accepts_parameter() const { return true; }
     void add_parameter(p_node &parameter, equation_term described);
     /// False when the equation has no such term.
     bool remove_parameter(p_node &parameter);
     /// Before the rules: has the parameters treated as unknowns.
     void reserve_parameters();
     /// After them: links the equation to the geometry that decides its parameters, until `restore_ends`.
-    void link_parameters();
+    virtual void link_parameters();
 
     // --- What it says ---
 
@@ -78,6 +79,8 @@ public:
     void collect_component(component_collector &collector) final;
 
 protected:
+    /// A term that goes with the evaluation.
+    void add_carrier(g_node &unknown);
     /// Brings the parameters that no cluster is iterating to where the geometry has them. False when one
     /// cannot be measured.
     bool update_parameters() const;
@@ -86,23 +89,30 @@ private:
     void report_status(d_status_code old_status, d_status_code new_status) const final;
     bool ends_cannot_move() const final { return false; }
     double constant() const;
+    /// Of a linear equation: runs `action` on what each unknown but `left_out` adds to it.
+    template <class Action>
+    void for_each_summand(Action action, const term_link *left_out = nullptr) const;
     double largest_term_magnitude() const;
 
     std::vector<term_link *> terms_;
     std::vector<parameter_term> parameter_terms_;
 };
 
-/// A minimum, a maximum or both for one variable. The application is asked for them at every use.
+/// A minimum, a maximum or both for one variable or parameter. The application is asked for them at every
+/// use.
 class inequality_node final : public e_node {
 public:
     using e_node::e_node;
 
-    /// Null while it has no term.
+    /// Null while it has no term. For a parameter it is the engine's own, and there while an evaluation
+    /// stands.
     v_node *variable() const { return terms().empty() ? nullptr : terms().front()->variable(); }
     /// The bound that the value has crossed, else the nearer one; none when there is no bound.
     std::optional<double> nearest_bound() const;
 
     bool accepts_variable(g_node &unknown) const override;
+    bool accepts_parameter() const override { return terms().empty() && parameter_terms().empty(); }
+    void link_parameters() override;
     /// By how much the value lies outside the bounds.
     std::optional<double> residual() const override;
 };

@@ -14,6 +14,14 @@ term_link::term_link(e_node &owner, g_node &unknown, equation_term described)
 
 e_node &term_link::equation() const { return *connection()->as_e_node(); }
 
+bool is_named_by_equation(const g_node &geometry) {
+    if (!geometry.is_variable())
+        for (const link_end *end : geometry.term_links.all())
+            if (!static_cast<const term_link *>(end)->is_carrier)
+                return true;
+    return false;
+}
+
 v_node *term_link::variable() const { return owner_node()->as_v_node(); }
 
 double term_link::coefficient() const {
@@ -40,9 +48,13 @@ std::optional<double> term_link::derivative() const {
                           [&unknown, start = unknown.value()](double by) { unknown.set_value(start + by); });
 }
 
+double parameter_term::coefficient(const e_node &equation) const {
+    return record.coefficient(equation.handle, parameter->application);
+}
+
 std::optional<double> parameter_term::derivative(const e_node &equation) const {
-    if (equation.is_internal())
-        return record.stored_coefficient;
+    if (equation.is_linear() || equation.is_internal())
+        return coefficient(equation);
     const solve_geometry &curve = *parameter->curve.shape;
     // The parameter of an ellipse is the engine's, not the application's.
     if (curve.underlying_geometry().kind != GRX_ELLIPSE)

@@ -21,8 +21,8 @@ public:
     term_link(e_node &owner, g_node &unknown, equation_term described);
 
     const equation_term record;
-    /// Made for one evaluation, on a geometry that decides a parameter of the equation. The residual does
-    /// not read the geometry itself.
+    /// Made for one evaluation, on a geometry that decides a parameter of the equation, or on the variable
+    /// that stands in for one in an inequality. The residual does not read the geometry itself.
     bool is_carrier = false;
 
     e_node &equation() const;
@@ -39,11 +39,16 @@ public:
     double step() const;
 };
 
+/// Whether an equation names the geometry itself. Its residual may follow the place.
+bool is_named_by_equation(const g_node &geometry);
+
 /// Where an equation uses the parameter at which a dimension meets a curve.
 struct parameter_term {
     p_node *parameter;
     equation_term record;
 
+    /// In a linear equation.
+    double coefficient(const e_node &equation) const;
     /// Of the residual by the parameter.
     std::optional<double> derivative(const e_node &equation) const;
 };

@@ -31,6 +31,13 @@ v_node::v_node(void *application, node_list &owner, connector &tied)
     known_value_.replace(scalar().value(false));
 }
 
+v_node::v_node(double start, node_list &owner)
+    : g_node(std::make_unique<solve_scalar>(nullptr, true), owner), known_value_(start) {
+    freedoms = 1;
+    scalar().set_base(start);
+    reset_solution();
+}
+
 void v_node::remove() {
     if (connector *tied = dimension()) {
         tied->drop_value_link(dimension_link_);

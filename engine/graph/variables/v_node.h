@@ -22,6 +22,8 @@ public:
     v_node(void *application, node_list &owner);
     /// A tied one starts at what the geometry measures. `tied` must have no variable yet.
     v_node(void *application, node_list &owner, connector &tied);
+    /// One of the engine's own, for the evaluation that stands.
+    v_node(double start, node_list &owner);
     /// The equations stay without their terms, and the dimension has the application's value again.
     void remove() override;
 
@@ -52,7 +54,6 @@ public:
     void mark_changed(changed_mode mode);
 
     v_node *as_v_node() override { return this; }
-    bool is_temporary() const override { return false; }
     /// Tied to an angle.
     bool has_direction() const override;
     void notify_erased() override;

@@ -107,6 +107,8 @@ std::optional<double> v_node::measured_value() const {
 }
 
 void v_node::read_start_value() {
+    if (is_temporary())
+        return;
     if (!dimension()) {
         scalar().set_base(0.0);
         // What was too slight a change to be told is none that the application has made.

@@ -64,6 +64,9 @@ g_status_code status_before_solving(const g_node &geometry) {
 void forget_result(g_node &geometry) {
     geometry.public_status = status_before_solving(geometry);
     geometry.underdefined_word = geometry.public_status == G_UNKNOWN ? NOT_CLASSIFIED : 0;
+    // Like geometry, what a solve without classification places counts as under-defined.
+    for (p_node *parameter : geometry.p_nodes)
+        parameter->status = UNDER_DEF;
 }
 
 bool is_known_to_application(g_node &geometry) {

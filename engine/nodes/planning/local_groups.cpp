@@ -55,10 +55,11 @@ int freedom_budget(g_node &geometry) {
     return geometry.is_point() ? free_circle_freedoms : geometry.offset_base()->freedoms;
 }
 
-/// Whether the member's own links leave a chance that its group can be placed.
+/// Whether the member's own links leave a chance that its group can be placed. What an equation says of one
+/// member it says of all.
 bool can_be_group_member(g_node &member, group_variant variant) {
     if (member.is_plainly_fixed_or_frozen() || member.containing_set() || has_held_offset(member) ||
-        member.curve_has_dependence())
+        member.curve_has_dependence() || member.term_links.active() > 0)
         return false;
     int budget = freedom_budget(member);
     for (const link_end *end : member.links.enabled()) {

@@ -58,11 +58,12 @@ void solve_scalar::read_start_sign() {
 }
 
 void solve_scalar::tell_application(double value) const {
-    frustum::variable_new_value(value, application_geometry);
+    if (!detached)
+        frustum::variable_new_value(value, application_geometry);
 }
 
 void solve_scalar::report_status(g_status_code old_status, g_status_code new_status) const {
-    if (old_status != new_status)
+    if (old_status != new_status && !detached)
         frustum::v_status(old_status, new_status, application_geometry);
 }
 

@@ -120,7 +120,8 @@ void term_equation::add_derivatives(sparse_matrix &jacobian, dense_vector &step_
     }
     for (const parameter_term &term : connection.parameter_terms())
         add_foot_derivative(foot_of(term.parameter->acting_dimension(), term.parameter->curve),
-                            term.derivative(connection).value_or(0.0), first_row, jacobian, step_bounds);
+                            factor * term.derivative(connection).value_or(0.0), first_row, jacobian,
+                            step_bounds);
 }
 
 /// The application may also ask where another geometry of the equation meets the curve.
@@ -155,7 +156,7 @@ void term_equation::add_geometry_derivatives(const g_node &geometry, sparse_matr
             record->node->shift_freedom(std::span(shifts).first(record->roles.count));
         };
         const double slope =
-            residual_slope(connection, std::sqrt(linear_resolution()), displace).value_or(0.0);
+            row_factor() * residual_slope(connection, std::sqrt(linear_resolution()), displace).value_or(0.0);
         jacobian(first_row, record->columns[component]) += record->reversed[component] ? -slope : slope;
     }
 }

@@ -77,6 +77,24 @@ TEST_F(a_parameter_node, holds_the_point_only_while_it_is_fixed) {
     EXPECT_EQ(drawing.breach_after_solve(), "");
 }
 
+TEST_F(a_parameter_node, reads_as_its_point_does_where_nothing_is_classified) {
+    p_node *parameter = engine.parameter_node(&told, curve.handle, on_curve.handle);
+    drawing.distance(point, drawing.fix(drawing.point({-3.0, 0.0})), 5.0);
+    const auto expect_as_point = [&](g_status_code expected) {
+        EXPECT_EQ(drawing.status(point), expected);
+        EXPECT_EQ(engine.status_p(parameter), expected);
+        EXPECT_EQ(told, expected);
+    };
+    engine.evaluate();
+    expect_as_point(G_WELL_DEFINED);
+    engine.re_evaluate(0, nullptr, false);
+    expect_as_point(G_UNDER_DEFINED);
+    engine.re_evaluate();
+    expect_as_point(G_WELL_DEFINED);
+    drawing.drag(point, motion({0.5, 0.0}));
+    expect_as_point(G_UNDER_DEFINED);
+}
+
 TEST_F(a_parameter_node, shares_the_fate_of_its_dimension_and_is_undone_with_it) {
     p_node *parameter = engine.parameter_node(&told, curve.handle, on_curve.handle);
     dimension &reach = drawing.distance(point, drawing.fix(drawing.point({-3.0, 0.0})), 5.0);

@@ -158,6 +158,94 @@ TEST(equations, one_on_a_parameter_slides_a_point_along_its_curve) {
     EXPECT_EQ(engine.get_p_of_e(follows.handle, 0, nullptr, nullptr), 0);
 }
 
+TEST(equations, linear_ones_and_bounds_take_parameters) {
+    sketch drawing;
+    dimension_system &engine = drawing.engine();
+    frustum_functions table = sketch::callbacks();
+    table.equation_coefficient_value = [](void *, void *, void *factor) {
+        return *static_cast<double *>(factor);
+    };
+    engine.register_frustum_functions(&table);
+
+    geometry &ellipse = drawing.fix(drawing.add({GRX_ELLIPSE, {0, 0}, {1, 0}, 10, 5}));
+    geometry &first = drawing.point({8, 3}), &second = drawing.point({0, 5});
+    const auto parameter_of = [&](geometry &point) {
+        dimension on;
+        on.type = GRX_COINCIDENT;
+        on.ends = {&point, &ellipse};
+        on.help = {{&ellipse, point.position}};
+        dimension &added = drawing.add(on);
+        return engine.parameter_node(&added, ellipse.handle, added.handle);
+    };
+    const auto angle_of = [](const geometry &point) {
+        return std::atan2(point.position.y / 5, point.position.x / 10);
+    };
+    p_node *of_first = parameter_of(first), *of_second = parameter_of(second);
+    double plus = 1, minus = -1;
+    sketch_equation &apart = drawing.equation(-0.5, {});
+    ASSERT_TRUE(engine.add_p_to_e(&plus, apart.handle, of_second));
+    ASSERT_TRUE(engine.add_p_to_e(&minus, apart.handle, of_first));
+    engine.evaluate();
+    EXPECT_TRUE(drawing.is_solved());
+    EXPECT_NEAR(angle_of(second) - angle_of(first), 0.5, 1e-6);
+
+    sketch_equation described;
+    described.is_inequality = true;
+    described.maximum = 0.4;
+    sketch_equation &bound = drawing.add(described);
+    ASSERT_TRUE(engine.add_p_to_e(&plus, bound.handle, of_first));
+    EXPECT_FALSE(engine.add_p_to_e(&plus, bound.handle, of_second));
+    EXPECT_FALSE(engine.add_v_to_e(&plus, bound.handle, drawing.variable(1).handle));
+    engine.evaluate();
+    EXPECT_TRUE(drawing.is_solved());
+    EXPECT_LT(angle_of(first), 0.4 + 1e-6);
+    EXPECT_NEAR(angle_of(second) - angle_of(first), 0.5, 1e-6);
+    EXPECT_EQ(engine.list_v_nodes(0, nullptr, nullptr), 1);
+    EXPECT_EQ(engine.get_v_of_e(bound.handle, 0, nullptr, nullptr), 0);
+    EXPECT_TRUE(engine.debug_xmit("/dev/null", 0));
+
+    const auto drag_to = [&](double angle) {
+        const vector2 start = first.position;
+        drawing.drag(first, motion(vector2{10 * std::cos(angle), 5 * std::sin(angle)} - start));
+        EXPECT_NEAR(angle_of(second) - angle_of(first), 0.5, 1e-6);
+    };
+    drag_to(0.1);
+    EXPECT_NEAR(angle_of(first), 0.1, 1e-6);
+    drag_to(0.7);
+    EXPECT_LT(angle_of(first), 0.4 + 1e-6);
+    EXPECT_EQ(drawing.breach(), "");
+}
+
+TEST(equations, one_that_places_a_point_holds_wherever_it_is_named) {
+    for (const solve_mode mode : {GRX_STANDARD_SOLVE, GRX_MINIMUM_MOVE_SOLVE, GRX_RELAXATION_SOLVE}) {
+        for (const int listed : {0, 1}) {
+            sketch drawing;
+            geometry &placed = drawing.point({1, 1}), &neighbour = drawing.point({4, 1});
+            drawing.distance(placed, neighbour, 3);
+            sketch_equation &at_five =
+                add_function(drawing, {}, [&] { return std::optional(tried_place(drawing, placed).x - 5); });
+            ASSERT_TRUE(drawing.engine().add_g_to_e(nullptr, at_five.handle, placed.handle));
+            drawing.engine().evaluate(1, &drawing.geometries()[listed].handle, mode);
+            EXPECT_TRUE(drawing.is_solved());
+            EXPECT_NEAR(placed.position.x, 5, 1e-6);
+        }
+    }
+}
+
+TEST(equations, one_on_a_point_counts_for_all_that_coincide_with_it) {
+    sketch drawing;
+    geometry &placed = drawing.point({4, 3}), &middle = drawing.point({4, 3}), &last = drawing.point({4, 3});
+    drawing.add(GRX_COINCIDENT, {&placed, &middle});
+    drawing.add(GRX_COINCIDENT, {&middle, &last});
+    drawing.distance(last, drawing.fix(drawing.point({0, 0})), 5);
+    sketch_equation &at_three =
+        add_function(drawing, {}, [&] { return std::optional(tried_place(drawing, placed).x - 3); });
+    ASSERT_TRUE(drawing.engine().add_g_to_e(nullptr, at_three.handle, placed.handle));
+    drawing.engine().evaluate();
+    EXPECT_TRUE(drawing.is_solved());
+    EXPECT_LT((last.position - vector2{3, 4}).length(), 1e-6);
+}
+
 TEST(equations, one_on_a_point_and_its_curve_may_ask_where_they_meet) {
     sketch drawing;
     dimension_system &engine = drawing.engine();
