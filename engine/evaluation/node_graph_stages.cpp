@@ -269,6 +269,10 @@ void node_graph::perturb_solve() {
         geometry.set_transform_for_mode(shape.transform_at(THIRD_TRANSFORM) *
                                         shape.transform_at(FIRST_TRANSFORM));
     });
+    // The application has derived its curves from the trial, and is to have them as they are drawn.
+    const evaluation_mode_scope as_drawn(MODE_UNMOVED);
+    const scoped_value handed_over(current_mode_record().saved_mode, MODE_UNMOVED);
+    regenerate_dependent_curves();
 }
 
 bool node_graph::run_node_step(solving_pass pass, bool may_follow) {

@@ -3,6 +3,7 @@
 #include "engine/evaluation/node_graph.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/values/dimension_item.h"
+#include "engine/nodes/curves/curve_dependences.h"
 #include "engine/placement/geometry/dimension_kinds.h"
 #include "engine/placement/geometry/dimension_measures.h"
 
@@ -42,13 +43,16 @@ trial_measure measure_in_both(const g_node &geometry, Measure measure) {
     return {before, measure()};
 }
 
-/// The same for a measure of two geometries. A spline has one shape for all modes, so one that follows its
-/// control points is derived for each.
+/// The same for a measure of two geometries. A curve that follows others has one shape for all modes, and is
+/// derived for each.
 template <class Measure>
 trial_measure measure_in_both(const g_node &first, const g_node &second, Measure measure) {
+    // Meanwhile the application asks where they are, and has what was handed over in its drawing already.
+    const scoped_value handed_over(current_mode_record().saved_mode, MODE_UNMOVED);
     const auto follow = [&] {
         for (const g_node *end : {&first, &second})
-            if (g_node *base = const_cast<g_node *>(end)->offset_base(); base->is_spline())
+            if (g_node *base = const_cast<g_node *>(end)->offset_base();
+                base->is_spline() || is_dependence_end(*base))
                 base->refresh_after_solve();
     };
     const trial_measure found = measure_in_both(first, [&] {

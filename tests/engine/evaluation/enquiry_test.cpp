@@ -1,4 +1,5 @@
 #include "tests/support/sketch.h"
+#include "tests/support/track.h"
 
 #include <gtest/gtest.h>
 
@@ -119,6 +120,35 @@ TEST(trial, a_radius_is_free_until_something_gives_it) {
     drawing.engine().evaluate();
     EXPECT_EQ(drawing.engine().check_type(GRX_RADIUS, equal.handle), GRX_CHECK_NOT_POSSIBLE);
     EXPECT_EQ(drawing.engine().check_type(GRX_RADIUS, loose.handle), GRX_CHECK_POSSIBLE);
+}
+
+TEST(trial, a_curve_moves_with_what_it_is_derived_from) {
+    for (const bool is_held : {false, true}) {
+        sketch drawing;
+        geometry &curve = drawing.add(bezier_chain({{0, 0}, {2, 4}, {4, 4}, {6, 0}}));
+        for (int i = 0; i < 4; ++i) {
+            geometry &point = drawing.point(curve.control_points[i]);
+            if (is_held)
+                drawing.fix(point);
+            dimension dependence;
+            dependence.type = GRX_DEPENDENCE;
+            dependence.ends = {&curve, &point};
+            dependence.control_point = i;
+            drawing.add(dependence);
+        }
+        // A real dimension tells where it would meet the curve.
+        const dimension &other = drawing.distance(drawing.point({9, 9}), curve, 8);
+        geometry &anchor = drawing.fix(drawing.point({3, 9}));
+        drawing.engine().evaluate();
+        const std::vector<vector2> drawn = curve.control_points;
+        EXPECT_EQ(drawing.engine().check_dimension(other.handle, anchor.handle, curve.handle),
+                  is_held ? GRX_CHECK_NOT_POSSIBLE : GRX_CHECK_POSSIBLE);
+        EXPECT_EQ(curve.control_points, drawn);
+        drawing.engine().re_evaluate(0, nullptr, false);
+        EXPECT_EQ(drawing.engine().check_type(GRX_DISTANCE, anchor.handle, other.ends[0]->handle),
+                  GRX_CHECK_POSSIBLE);
+        EXPECT_EQ(curve.control_points, drawn);
+    }
 }
 
 } // namespace
