@@ -170,7 +170,14 @@ placement_level place_point_by_point_and_ellipse(const pair_move &to_point, cons
 
     offset_distance_functor condition(ellipse, offset_along_normal(to_ellipse), windows.centre(),
                                       to_point.value, point);
+    small_array<int, 4> indices;
     for (const int index : windows_to_try(windows, orientation, to_point.value < 0.0, *present))
+        indices.push_back(index);
+    // A distance that the present window does not reach is reached past one of its ends, if anywhere.
+    const int first = indices.front();
+    indices.push_back(first - 1);
+    indices.push_back(first + 1);
+    for (const int index : indices)
         if (const window_root root = root_in(windows.window(index), condition); root.level) {
             motion.translate(condition.solution_at(root.angle) - point);
             pass_help_parameter(ellipse, to_ellipse.value_object, root.angle);
