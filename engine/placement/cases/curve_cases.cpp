@@ -222,6 +222,11 @@ void side_case_with_curve(const pair_move &record) {
     const pair_move move = curve_last(record);
     dimension_value_access &access = *move.value_object;
     measured_gap gap = measure_gap(move);
+    if (move.first->kind == GRX_LINE && has_held_help(move, *move.second)) {
+        // It will turn into the tangent there. The place that it runs along as drawn may lie beyond it.
+        gap.on_second = dimension_end_parameter(*move.second, &access, *move.first);
+        gap.value = -offset_from_line(gap.on_second.frame_on(*move.second).point, *move.first);
+    }
     if (is_circular_kind(*move.first) && std::abs(gap.value) < linear_resolution()) {
         // A centre on the curve belongs on the side away from where the circle is to touch.
         const curve_frame frame = gap.on_second.frame_on(*move.second);
