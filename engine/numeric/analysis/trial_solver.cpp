@@ -101,7 +101,8 @@ bool trial_solver::iterate(trial_mode mode) {
 /// False when the iteration is stuck.
 bool trial_solver::take_step() {
     stepper.linearise();
-    if (!stepper.find_newton_step())
+    // A contact that is held at the end of its curve leaves the other rows dependent.
+    if (!stepper.find_newton_step() && !(stepper.try_fallbacks() && stepper.find_least_squares_step()))
         return false;
     if (stepper.bound_step() < least_useful_fraction && !escaped) {
         escaped = true;

@@ -102,7 +102,7 @@ bool curve_parameter::release_held() {
 double curve_parameter::corner_reach() const { return 8.0 * geometry().parameter_tolerance(); }
 
 std::optional<curve_parameter::corner_ahead> curve_parameter::next_corner() const {
-    const parameter_domain *domain = geometry().curve_function();
+    const parameter_domain *domain = may_rest_in_corner ? geometry().curve_function() : nullptr;
     std::optional<corner_ahead> nearest;
     for (int index = 1; domain && heading != 0.0 && index < domain->segment_count(); ++index) {
         const parameter_bound bound = domain->segment(index).lower;
@@ -125,8 +125,6 @@ bool curve_parameter::enter_corner() {
     value = corner->value;
     failure_count = 0;
     changed = true;
-    if (!may_rest_in_corner)
-        leave_corner(heading > 0.0 ? GRX_DS_UPPER : GRX_DS_LOWER);
     return true;
 }
 

@@ -12,8 +12,8 @@ class g_node;
 /// A point that slides along an ellipse or a curve during an iteration, as an unknown of the cluster. The
 /// unknown is the parameter times the `parameter_scale` of the curve's record. A plain value.
 ///
-/// The point stays within the range of an open curve and goes round a closed one. A step ends at the next
-/// corner; from there the point goes on, or rests in the corner for as long as that is the foot.
+/// The point stays within the range of an open curve and goes round a closed one. If it may rest in corners,
+/// a step ends at the next; from there the point goes on, or rests for as long as the corner is the foot.
 struct curve_parameter {
     /// The curve needs a record.
     explicit curve_parameter(const g_node &on_curve) : curve(&on_curve) {}
