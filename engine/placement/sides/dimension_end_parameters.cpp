@@ -26,10 +26,11 @@ end_parameter held_end(const solve_geometry &curve, const dimension_value_access
 }
 
 /// The trial solve starts nudged, so that it ends elsewhere if it can. An end or a corner of the curve would
-/// catch it at the very place of the real solve.
-end_parameter outcome_on(const solve_geometry &curve, const param_result &search, double start) {
+/// catch it at the very place of the real solve. Only a line can still turn about a corner.
+end_parameter outcome_on(const solve_geometry &curve, const solve_geometry &other, const param_result &search,
+                         double start) {
     const searched_parameter *own = search.on(curve);
-    const bool is_caught = !search.found() || (own && own->corner);
+    const bool is_caught = !search.found() || (own && own->corner && other.kind != GRX_LINE);
     if (!own || (is_caught && writes_third_transform(current_evaluation_mode())))
         return {start, search.found()};
     return {own->value, search.found(), own->corner};
@@ -79,8 +80,8 @@ end_parameter_pair searched_ends(const solve_geometry &curve, const solve_geomet
         return ends_without_help(curve, other, access);
     const point_pair start = start_handles(curve, other, *access);
     const param_result result = search_from(start, curve, other, access);
-    return {outcome_on(curve, result, start.on_first.parameter()),
-            outcome_on(other, result, start.on_second.parameter())};
+    return {outcome_on(curve, other, result, start.on_first.parameter()),
+            outcome_on(other, curve, result, start.on_second.parameter())};
 }
 
 end_parameter foot_of_held_end(const solve_geometry &curve, const solve_geometry &held_curve,
