@@ -227,8 +227,10 @@ double crossing_of_chain_links(g_node &geometry) {
 }
 
 /// The cluster tells how firmly the chain is held next to the drawing. But values may keep it where it is
-/// drawn.
+/// drawn. Of circles, which keep their radii, the cluster would let these change.
 double chain_measure(g_node &geometry) {
+    if (geometry.is_circle_kind())
+        return crossing_of_chain_links(geometry);
     return std::min(condition_of({&geometry, geometry.is_line() ? is_in_chain<ASPECT_LINE_DISTANCE>
                                                                 : is_in_chain<ASPECT_POSITION>}),
                     crossing_of_chain_links(geometry));

@@ -221,13 +221,14 @@ bool walk_spoke_chain(g_node &start, group_variant variant, search_budget &budge
     return std::ranges::none_of(members, [](const g_node *member) { return member->is_held(); });
 }
 
-/// Whether a radius node or a held circle gives the circle its radius, directly or through equal radii.
-bool radius_fixed_in_chain(g_node &circle, search_budget &budget) {
+/// Whether a radius node or a held circle gives the circle its radius, directly or through equal radii. One
+/// that is equal to another member of the chain keeps the radius that it has.
+bool radius_fixed_in_chain(g_node &circle, const visited_set<g_node> &chain, search_budget &budget) {
     visited_set<g_node> equal;
     equal.insert(&circle);
     for (int index = 0; index < equal.size(); ++index) {
         const g_node &member = *equal[index];
-        if (member.radius_freedoms() > 0 || member.is_held())
+        if (member.radius_freedoms() > 0 || member.is_held() || (index > 0 && chain.contains(&member)))
             return true;
         if (!budget.spend_on(member))
             return false;
@@ -273,7 +274,7 @@ bool is_spoke_chain(g_node &start, search_budget &budget) {
         freedoms += connection.freedoms_taken;
         angular += connection.is_angular_type();
         // The chain moves as a body. A circle that could change its size would follow by itself.
-        if (!end->treats_node_as_point() && !radius_fixed_in_chain(*end->owner_node(), budget))
+        if (!end->treats_node_as_point() && !radius_fixed_in_chain(*end->owner_node(), members, budget))
             return false;
     }
     return freedoms == chain_freedoms && angular <= (start.is_line() ? 1 : 0);
