@@ -3,6 +3,7 @@
 #include "curveops/QEBQZTopoServices.h"
 #include "model/QEBQZMathTransformation.h"
 #include "model/curve_arithmetic.h"
+#include "model/geometry_diagnostic.h"
 #include "model/host_curves.h"
 
 using namespace sketch_solver;
@@ -48,10 +49,7 @@ void QEBQZCartesianPoint::GetData(double *data) const { GetPointData(data); }
 void QEBQZCartesianPoint::PutData(const double *data) { SetPointData(data); }
 
 HRESULT QEBQZCartesianPoint::GetUnderDefinedStatus(unsigned long *status) const {
-    if (!status)
-        return E_INVALIDARG;
-    *status = GetDiagnostic() == QEB2DCstDiag::UnderDefined ? _freedoms : 0;
-    return *status != 0 ? S_OK : S_FALSE;
+    return answer_freedoms(GetDiagnostic(), _freedoms, status);
 }
 
 HRESULT QEBQZCartesianPoint::SetUnderDefinedStatus(unsigned long status) {

@@ -69,18 +69,12 @@ HRESULT QEBQZCircle::GetExcentricity(double *excentricity) const {
 
 int QEBQZCircle::GetSizeOfData() const { return _PlacementSize + 1; }
 
-void QEBQZCircle::GetData(double *data) const {
-    if (!data)
-        return;
-    QEBQZConic::GetData(data);
-    data[_PlacementSize] = GetRadius();
-}
+void QEBQZCircle::GetData(double *data) const { _GetData(data, {GetRadius()}); }
 
 void QEBQZCircle::PutData(const double *data) {
-    if (!data)
-        return;
-    _major = _minor = data[_PlacementSize];
-    QEBQZConic::PutData(data);
+    if (data)
+        _minor = data[_PlacementSize];
+    _PutData(data, {&_major});
 }
 
 HRESULT QEBQZCircle::GetResultGeometry(QEBPlane *plane, QEBGeometry *&geometry, double from,

@@ -3,6 +3,8 @@
 #include "model/curve_arithmetic.h"
 #include "model/host_curves.h"
 
+#include <algorithm>
+
 using namespace sketch_solver;
 
 namespace {
@@ -54,18 +56,26 @@ void QEBQZConic::_Transform(const QEBQZMathTransformation &transformation,
 
 int QEBQZConic::GetSizeOfData() const { return _PlacementSize; }
 
-void QEBQZConic::GetData(double *data) const {
+void QEBQZConic::GetData(double *data) const { _GetData(data, {}); }
+
+void QEBQZConic::PutData(const double *data) { _PutData(data, {}); }
+
+void QEBQZConic::_GetData(double *data, std::initializer_list<double> lengths) const {
     if (!data)
         return;
     _center.GetCoord(data);
     data[2] = QEBQZMathI.AngleTo(_direction);
+    std::ranges::copy(lengths, data + _PlacementSize);
 }
 
-void QEBQZConic::PutData(const double *data) {
+void QEBQZConic::_PutData(const double *data, std::initializer_list<double *> lengths) {
     if (!data)
         return;
     _center.SetCoord(data);
     _direction.SetCoord(std::cos(data[2]), std::sin(data[2]));
+    const double *next = data + _PlacementSize;
+    for (double *length : lengths)
+        *length = *next++;
     ModifyAfter();
 }
 

@@ -41,9 +41,12 @@ protected:
 
     static constexpr int _PlacementSize = 3;
 
-    /// `ApplyTransfo` of a conic whose size is given by these lengths.
+    // `ApplyTransfo`, `GetData` and `PutData` of a conic whose size is given by these lengths.
+
     SKETCH_SOLVER_INTERNAL void _Transform(const QEBQZMathTransformation &transformation,
                                            std::initializer_list<double *> lengths);
+    SKETCH_SOLVER_INTERNAL void _GetData(double *data, std::initializer_list<double> lengths) const;
+    SKETCH_SOLVER_INTERNAL void _PutData(const double *data, std::initializer_list<double *> lengths);
 
     /// Between the conic's parameter and that of a host curve made from it, by way of the point.
     HRESULT _ConvertParamToVRX(const QEBPCurve *host, double param, double *host_param) const;

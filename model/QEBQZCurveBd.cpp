@@ -3,6 +3,7 @@
 #include "host/curve_measures.h"
 #include "model/QEBQZTolerance.h"
 #include "model/curve_arithmetic.h"
+#include "model/geometry_diagnostic.h"
 #include "model/host_view.h"
 
 using namespace sketch_solver;
@@ -237,10 +238,7 @@ void QEBQZCurveBd::_PutLimits(const double *data) {
 }
 
 HRESULT QEBQZCurveBd::GetUnderDefinedStatus(unsigned long *status) const {
-    if (!status)
-        return E_INVALIDARG;
-    *status = GetDiagnostic() == QEB2DCstDiag::UnderDefined ? _freedoms : 0;
-    return *status != 0 ? S_OK : S_FALSE;
+    return answer_freedoms(GetDiagnostic(), _freedoms, status);
 }
 
 HRESULT QEBQZCurveBd::SetUnderDefinedStatus(unsigned long status) {

@@ -116,21 +116,9 @@ void QEBQZEllipse::ApplyTransfo(QEBQZMathTransformation &transformation) {
 
 int QEBQZEllipse::GetSizeOfData() const { return _PlacementSize + 2; }
 
-void QEBQZEllipse::GetData(double *data) const {
-    if (!data)
-        return;
-    QEBQZConic::GetData(data);
-    data[_PlacementSize] = _major;
-    data[_PlacementSize + 1] = _minor;
-}
+void QEBQZEllipse::GetData(double *data) const { _GetData(data, {_major, _minor}); }
 
-void QEBQZEllipse::PutData(const double *data) {
-    if (!data)
-        return;
-    _major = data[_PlacementSize];
-    _minor = data[_PlacementSize + 1];
-    QEBQZConic::PutData(data);
-}
+void QEBQZEllipse::PutData(const double *data) { _PutData(data, {&_major, &_minor}); }
 
 HRESULT QEBQZEllipse::_ConvertParamToAngle(double param, double *angle) const {
     if (!angle)

@@ -89,21 +89,9 @@ void QEBQZHyperbola::ApplyTransfo(QEBQZMathTransformation &transformation) {
 
 int QEBQZHyperbola::GetSizeOfData() const { return _PlacementSize + 2; }
 
-void QEBQZHyperbola::GetData(double *data) const {
-    if (!data)
-        return;
-    QEBQZConic::GetData(data);
-    data[_PlacementSize] = _radius;
-    data[_PlacementSize + 1] = _imaginary_radius;
-}
+void QEBQZHyperbola::GetData(double *data) const { _GetData(data, {_radius, _imaginary_radius}); }
 
-void QEBQZHyperbola::PutData(const double *data) {
-    if (!data)
-        return;
-    _radius = data[_PlacementSize];
-    _imaginary_radius = data[_PlacementSize + 1];
-    QEBQZConic::PutData(data);
-}
+void QEBQZHyperbola::PutData(const double *data) { _PutData(data, {&_radius, &_imaginary_radius}); }
 
 HRESULT QEBQZHyperbola::GetResultGeometry(QEBPlane *plane, QEBGeometry *&geometry, double from,
                                           double to) const {

@@ -62,19 +62,9 @@ void QEBQZParabola::ApplyTransfo(QEBQZMathTransformation &transformation) {
 
 int QEBQZParabola::GetSizeOfData() const { return _PlacementSize + 1; }
 
-void QEBQZParabola::GetData(double *data) const {
-    if (!data)
-        return;
-    QEBQZConic::GetData(data);
-    data[_PlacementSize] = _focal;
-}
+void QEBQZParabola::GetData(double *data) const { _GetData(data, {_focal}); }
 
-void QEBQZParabola::PutData(const double *data) {
-    if (!data)
-        return;
-    _focal = data[_PlacementSize];
-    QEBQZConic::PutData(data);
-}
+void QEBQZParabola::PutData(const double *data) { _PutData(data, {&_focal}); }
 
 // The host's parameter is the distance from the axis, and its focal value half of ours.
 HRESULT QEBQZParabola::GetResultGeometry(QEBPlane *plane, QEBGeometry *&geometry, double from,

@@ -2,6 +2,7 @@
 
 #include "engine/base/status_codes.h"
 #include "host/sketch_interfaces.h"
+#include "host/status_codes.h"
 
 namespace sketch_solver {
 
@@ -28,6 +29,14 @@ constexpr QEB2DCstDiag diagnostic_of(g_status_code status) {
         break;
     }
     return QEB2DCstDiag::NotSolved;
+}
+
+/// `GetUnderDefinedStatus` of a geometry that keeps a mask of its freedoms: only loose geometry has any.
+inline HRESULT answer_freedoms(QEB2DCstDiag diagnostic, unsigned long freedoms, unsigned long *status) {
+    if (!status)
+        return E_INVALIDARG;
+    *status = diagnostic == QEB2DCstDiag::UnderDefined ? freedoms : 0;
+    return *status != 0 ? S_OK : S_FALSE;
 }
 
 } // namespace sketch_solver

@@ -10,6 +10,19 @@
 
 using namespace sketch_solver;
 
+namespace {
+
+/// Calls the accessor of a limit; E_INVALIDARG for anything but a bounded curve.
+template <class Accessor>
+HRESULT with_limit_of(const QEBQZElementH &curve, Accessor access) {
+    if (!is_bounded_curve(curve))
+        return E_INVALIDARG;
+    access(as<QEBQZCurveBd>(curve));
+    return S_OK;
+}
+
+} // namespace
+
 HRESULT QEBQZRelimit::GetHelpPoint(const QEBQZElementH &, double[2]) const { return S_FALSE; }
 HRESULT QEBQZRelimit::SetHelpPoint(const QEBQZElementH &, const double[2]) { return S_FALSE; }
 
@@ -72,17 +85,11 @@ QEB2DCstType QEBQZRelimitBegin::GetCstType() const { return QEB2DCstType::Relimi
 HRESULT QEBQZRelimitBegin::Synchronize() { return _Synchronize(&QEBQZCurveBd::SetBegin); }
 
 HRESULT QEBQZRelimitBegin::GetHelpParam(const QEBQZElementH &curve, double &param) const {
-    if (!is_bounded_curve(curve))
-        return E_INVALIDARG;
-    param = as<QEBQZCurveBd>(curve).GetStartParam();
-    return S_OK;
+    return with_limit_of(curve, [&](const QEBQZCurveBd &bounded) { param = bounded.GetStartParam(); });
 }
 
 HRESULT QEBQZRelimitBegin::SetHelpParam(const QEBQZElementH &curve, const double &param) {
-    if (!is_bounded_curve(curve))
-        return E_INVALIDARG;
-    as<QEBQZCurveBd>(curve).SetStartParam(param);
-    return S_OK;
+    return with_limit_of(curve, [&](QEBQZCurveBd &bounded) { bounded.SetStartParam(param); });
 }
 
 const QEBQZType &QEBQZRelimitEnd::Type() const { return QEBQZRelimitEnd_Type; }
@@ -90,15 +97,9 @@ QEB2DCstType QEBQZRelimitEnd::GetCstType() const { return QEB2DCstType::RelimitE
 HRESULT QEBQZRelimitEnd::Synchronize() { return _Synchronize(&QEBQZCurveBd::SetEnd); }
 
 HRESULT QEBQZRelimitEnd::GetHelpParam(const QEBQZElementH &curve, double &param) const {
-    if (!is_bounded_curve(curve))
-        return E_INVALIDARG;
-    param = as<QEBQZCurveBd>(curve).GetEndParam();
-    return S_OK;
+    return with_limit_of(curve, [&](const QEBQZCurveBd &bounded) { param = bounded.GetEndParam(); });
 }
 
 HRESULT QEBQZRelimitEnd::SetHelpParam(const QEBQZElementH &curve, const double &param) {
-    if (!is_bounded_curve(curve))
-        return E_INVALIDARG;
-    as<QEBQZCurveBd>(curve).SetEndParam(param);
-    return S_OK;
+    return with_limit_of(curve, [&](QEBQZCurveBd &bounded) { bounded.SetEndParam(param); });
 }
