@@ -56,6 +56,28 @@ bool has_come_apart(g_node &geometry) {
     return set && !set->is_intact();
 }
 
+/// A circle that shrinks to a point and grows again has what holds its rim on the other side of its centre.
+/// Where the centre is loose it could have given way instead.
+bool has_turned_over(const d_node &contact) {
+    const g_node *circle = contact.end_node_1;
+    const g_node *rim = contact.end_node_2;
+    if (circle->kind() != GRX_CIRCLE)
+        std::swap(circle, rim);
+    if (circle->kind() != GRX_CIRCLE || circle->current_transform().offset_1_is_zero() ||
+        circle->underdefined_word == NOT_CLASSIFIED ||
+        !(circle->underdefined_word & GRX_POSITION_UNDERDEFINED))
+        return false;
+    const auto outwards = [&](bool current) {
+        return rim->shape->position(current) - circle->shape->circle_centre(current);
+    };
+    if (contact.type == GRX_COINCIDENT && rim->is_point())
+        return dot(outwards(true), outwards(false)) < 0.0;
+    return contact.type == GRX_TANGENT && rim->is_line() &&
+           cross(outwards(true), rim->shape->line_direction(true)) *
+                   cross(outwards(false), rim->shape->line_direction(false)) <
+               0.0;
+}
+
 } // namespace
 
 void final_check::check(d_node &dimension) {
@@ -64,7 +86,7 @@ void final_check::check(d_node &dimension) {
         all_acceptable = all_acceptable && dimension.result_acceptable(false);
         return;
     }
-    if (dimension.check_satisfied())
+    if (dimension.check_satisfied() && !(keeps_sides_ && has_turned_over(dimension)))
         return;
     all_acceptable = false;
     const bool between_frozen = is_between_frozen();

@@ -14,6 +14,9 @@ struct not_changed_options;
 /// One round of measuring the connections that count as solved. What does not hold takes its network back.
 class final_check {
 public:
+    /// With `keeps_sides`, a circle that has been turned over counts as a dimension that does not hold.
+    explicit final_check(bool keeps_sides) : keeps_sides_(keeps_sides) {}
+
     void check(d_node &dimension);
     void check(r_node &radius);
     void check(e_node &equation);
@@ -28,6 +31,7 @@ private:
     static void put_back(g_node &geometry);
     static void blame(connector &connection);
 
+    const bool keeps_sides_;
     visited_set<g_node> taken_back_;
 };
 

@@ -125,9 +125,11 @@ node_graph::verdict node_graph::apply_results(report_basis basis) {
     // Taking one network back can break a connection that has passed already. Each round but the last leaves
     // fewer connections solved.
     verdict result = VERDICT_SOLVED;
+    // The other modes let all that is loose give way. If they still turn it over, nothing else is left.
+    const bool keeps_sides = holds_evaluation_plan() && solve_mode_ == GRX_STANDARD_SOLVE;
     for (bool settled = false; !settled;) {
         regenerate_dependent_curves();
-        final_check round;
+        final_check round(keeps_sides);
         std::vector<d_node *> retired;
         for (d_node *dimension : in_focus<d_node>(application_d_list))
             if (is_retired(*dimension))
@@ -162,6 +164,7 @@ node_graph::verdict node_graph::apply_results(report_basis basis) {
         refuse_to_solve();
         return VERDICT_TAKEN_BACK;
     }
+    for_each_geometry([](g_node &geometry) { geometry.shape->note_way(); });
     for_each_dimension([](d_node &dimension) { dimension.update_help_points(); });
     record_spline_statuses();
     saved_state_ = std::exchange(state_, STATE_EVALUATED);

@@ -64,6 +64,23 @@ TEST_F(triangle, with_a_radius_that_the_model_refuses_is_taken_back) {
     EXPECT_EQ(solve(), S_FALSE) << "asking again does not make it a success";
 }
 
+TEST_F(moving, keeps_the_ends_of_a_half_circle_apart) {
+    // The centre gives way, although the end alone could pass it and leave the arc no width.
+    const auto centre = point(19.5, 0), end = point(21, 0), start = point(18, 0);
+    const auto arc = circle(19.5, 0, 1.5);
+    relate(Coincidence, centre, horizontal());
+    relate(Concentricity, centre, arc);
+    relate(Coincidence, end, arc);
+    relate(Coincidence, start, arc);
+    const auto reach = dimension(Distance, 21, end, vertical());
+    ASSERT_EQ(solve(), S_OK);
+    reach->SetValue(18.9);
+    EXPECT_EQ(solve(), S_OK);
+    EXPECT_NEAR(end->GetPoint().GetX(), 18.9, 1e-4);
+    EXPECT_GT(end->GetPoint().GetX(), centre->GetPoint().GetX());
+    EXPECT_LT(start->GetPoint().GetX(), centre->GetPoint().GetX());
+}
+
 TEST_F(moving, in_relaxation_solves_what_the_first_attempt_could_not) {
     // The bar must swing to a place where the short link can reach its end; as drawn it is too far away.
     const auto pivot = point(0, 0), anchor = point(10, 0), knee = point(0, 6), tip = point(5, 8);

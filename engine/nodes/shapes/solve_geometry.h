@@ -284,6 +284,11 @@ public:
     double add_offset_1(double radius) const { return radius + current_transform().offset_1; }
     double add_offset_2(double radius) const { return radius + current_transform().offset_2; }
 
+    /// The way on which the position last came to the place that the application has.
+    vector2 last_way() const { return way_here; }
+    /// To be called when the motion is handed over. One that leaves the shape in its place is no way.
+    void note_way();
+
     // ---- Moving: each changes the selected transform ----
 
     /// Applies `motion` after the selected transform, as it is.
@@ -356,6 +361,7 @@ private:
     template <class Change>
     void move(bool record, Change change);
 
+    vector2 way_here{0.0, 0.0};
     /// The recorded motions of the running stage, and those of the last committed one; null until needed.
     std::unique_ptr<transform> step;
     std::unique_ptr<transform> saved_step;

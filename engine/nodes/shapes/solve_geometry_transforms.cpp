@@ -202,6 +202,12 @@ void solve_geometry::reset_transforms() {
         saved_step->set_identity();
 }
 
+void solve_geometry::note_way() {
+    const vector2 way = position() - position(false);
+    if (way.length() > linear_resolution())
+        way_here = way;
+}
+
 void solve_geometry::store_inverse_transform() {
     transforms[SECOND_TRANSFORM] = inverse_of(transforms[FIRST_TRANSFORM]);
 }

@@ -99,6 +99,8 @@ public:
     double longest_part_of_step(const member_record &record) const;
     /// Whether the step takes the members, on the whole, back to where they are drawn.
     bool leads_towards_drawing() const;
+    /// Whether it takes them farther along the way on which earlier solves have brought them here.
+    bool leads_on_from_last_way() const;
     /// The step that makes |residuals after it|^2 + |damping * step|^2 smallest.
     bool find_damped_step(double damping);
     /// The step that carries all members along as one body, without turning it, and leaves the least of the
@@ -146,6 +148,9 @@ private:
     /// Whether the solution, which is good to the resolution only, satisfies the equations as far as the
     /// arithmetic allows. Then only what can move next to it is inexact, and the step tells how.
     bool finds_double_root();
+    /// How far the step goes along the way that `way_of(shape)` gives for each member.
+    template <class Way>
+    double part_of_step_along(Way way_of) const;
     bool project_on_freedoms(bool has_independent_rows, int frequency, double phase);
     /// Shortens the step so that no radius collapses and no parameter leaves its range; false when nothing is
     /// left of it.

@@ -72,17 +72,26 @@ double cluster_stepper::longest_part_of_step(const member_record &record) const 
     return longest;
 }
 
-bool cluster_stepper::leads_towards_drawing() const {
+template <class Way>
+double cluster_stepper::part_of_step_along(Way way_of) const {
     double along = 0.0;
     for (const member_record &record : cluster.members) {
-        const solve_geometry &shape = *record.node->shape;
-        const vector2 moved = shape.position() - shape.position(false);
+        const vector2 way = way_of(*record.node->shape);
         for (int component = 0; component < record.roles.positions; ++component)
             if (!var_fixed(record, component))
                 along += step[record.columns[component]] * record.rate(component) *
-                         position_change(*record.node, component, moved);
+                         position_change(*record.node, component, way);
     }
-    return along < 0.0;
+    return along;
+}
+
+bool cluster_stepper::leads_towards_drawing() const {
+    return part_of_step_along(
+               [](const solve_geometry &shape) { return shape.position() - shape.position(false); }) < 0.0;
+}
+
+bool cluster_stepper::leads_on_from_last_way() const {
+    return part_of_step_along([](const solve_geometry &shape) { return shape.last_way(); }) > 0.0;
 }
 
 bool cluster_stepper::find_damped_step(double damping) {

@@ -133,20 +133,29 @@ private:
     /// trace beside it they do. Their step is then taken from the start itself, so that what is free stays
     /// where it is drawn.
     bool newton_from_aside() {
-        constexpr double a_trace = 0.001;
         constexpr int most_halvings = 40;
-        stepper.perturb(a_trace);
-        stepper.begin_iteration();
-        stepper.linearise();
-        const bool is_found = stepper.find_newton_step();
+        const bool leads_aside = find_step_aside();
         start.restore(cluster);
         stepper.begin_iteration();
-        if (is_found && stepper.take_step({}, [this](double merit) {
+        if (leads_aside && stepper.take_step({}, [this](double merit) {
                 return stepper.backtrack(merit, most_halvings);
             }) == step_outcome::taken)
             return newton();
         start.restore(cluster);
         return false;
+    }
+
+    /// There is one to either side. What an earlier solve has made flat goes back to where it came from.
+    bool find_step_aside() {
+        constexpr double a_trace = 0.001;
+        const auto find_beside = [this](double trace) {
+            start.restore(cluster);
+            stepper.perturb(trace);
+            stepper.begin_iteration();
+            stepper.linearise();
+            return stepper.find_newton_step();
+        };
+        return find_beside(a_trace) && (!stepper.leads_on_from_last_way() || find_beside(-a_trace));
     }
 
     /// Where a curve touches another that has to be left, a step from the start goes off one as soon as it
