@@ -64,15 +64,13 @@ public:
             return newton() || descend() ? result : iteration_result::failed;
 
         const std::vector<vector2> drawn = positions_of(cluster);
-        const bool was_near = newton_if_near();
-        if (!(was_near || newton_from_new_place() || descend() || newton() || newton_from_aside() ||
+        if (!(newton_if_near() || newton_from_new_place() || descend() || newton() || newton_from_aside() ||
               descend_from_beside(drawn)))
             return iteration_result::failed;
-        if (was_near && result == iteration_result::within_resolution)
-            prefer_tame_steps(drawn);
         if (has_converged(result))
             prefer_a_nearer_solution(drawn);
-        // What is drawn this well may be at a dead centre, where the rounding would choose a side.
+        // A chord that becomes a diameter, or a contact that two circles share, is a double root: what is
+        // left of the error moves it by the root of that, which shows in the drawing.
         constexpr double enough = 1e-3;
         if (result == iteration_result::within_resolution &&
             stepper.merit() >= std::pow(enough * linear_resolution(), 2))
@@ -168,19 +166,6 @@ private:
         stepper.perturb(beside);
         return descend() &&
                (longest_move(drawn, positions_of(cluster)) < longest_way || settle(iteration_result::failed));
-    }
-
-    /// Rows that depend on each other at the solution nearly do so at the start. What little they differ by
-    /// there may have sent Newton's method far along a freedom.
-    void prefer_tame_steps(const std::vector<vector2> &drawn) {
-        const double way = longest_move(drawn, positions_of(cluster));
-        start_values found;
-        found.save(cluster);
-        start.restore(cluster);
-        if (settle_dependent_rows(stepper) && longest_move(drawn, positions_of(cluster)) < way)
-            return;
-        found.restore(cluster);
-        stepper.begin_iteration();
     }
 
     /// Constraints that repeat each other in the figure as drawn need not do so elsewhere. Newton's method
