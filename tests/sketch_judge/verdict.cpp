@@ -17,9 +17,9 @@ namespace {
 constexpr double near_move = 0.1;
 /// No detail of a figure is much smaller, so what collapses or changes sides moves farther than this.
 constexpr double far_move = 0.9;
-/// Where a changed value moves it farther, from the top of a circle or out of a row, a person would not
-/// wonder that it fails.
-constexpr double near_solution = 3.0;
+/// How far a slightly changed value moves a figure from the top of a circle, or out of a row. Where more has
+/// to move, a person would not wonder that it fails.
+constexpr double near_solution = 1.5;
 /// Figures are about 10 wide, and a turn counts by what it does at their edge.
 constexpr double edge_of_figure = 5.0;
 
@@ -183,7 +183,7 @@ private:
         if (lengths.empty())
             return true;
         dimension &changed = *lengths.back();
-        for (const double change : {0.25, -0.5}) {
+        for (const double change : {0.125, -0.25}) {
             const std::string value = std::to_string(changed.value + change);
             drawing().set_value(changed, std::stod(value));
             const sketch_equations equations(drawing().geometries(), drawing().dimensions());

@@ -81,7 +81,9 @@ std::optional<configuration> solution_beside(const sketch_equations &equations) 
     for (int left = places; left > 0; --left) {
         const matrix_row shake = random_shake(equations, aside, random);
         std::optional<configuration> found = equations.solution_near(equations.stepped(drawn, shake));
-        if (found && (!nearest || largest_move(drawn, *found) < largest_move(drawn, *nearest)))
+        const auto is_inside_out = [](const figure &f) { return f.kind == GRX_CIRCLE && f.radius <= 0.0; };
+        if (found && std::ranges::none_of(*found, is_inside_out) &&
+            (!nearest || largest_move(drawn, *found) < largest_move(drawn, *nearest)))
             nearest = std::move(found);
     }
     return nearest;
