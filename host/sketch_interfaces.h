@@ -54,8 +54,7 @@ enum class QEB2DSolvingMode : int {
     /// fail.
     Standard = 0,
     /// Constructed likewise, but nothing moves along unless it must, and what is nearest to the change gives
-    /// way
-    /// first: few geometries move.
+    /// way first: few geometries move.
     MinimumMove = 1,
     /// What a construction might not reach is solved together, by iteration: many geometries move a little.
     /// Slower, and it solves loose sketches on which the other two fail.

@@ -90,13 +90,15 @@ private:
 ///
 /// The two versions are those with which the sketch was first made. The host stores them with it, so that an
 /// old sketch behaves as it did; a new sketch takes 1500 for both.
-/// - `sketch_version` is that of the model. Below 806 the sketch is solved more finely, in a smaller space;
-/// below
-///   1300 angles are compared more coarsely; below 1400 a constraint that the engine has given up on reads
-///   "not solved" in place of "not consistent", and so does not make a solve answer S_FALSE.
-/// - `engine_version` is that of the solver. Below 1200 help points are not read again for each solve; below
-/// 1300
-///   an over-defined sketch, too, is tried again in relaxation mode.
+/// `sketch_version` is that of the model.
+///     below 806   the sketch is solved more finely, in a smaller space
+///     below 1300  angles are compared more coarsely
+///     below 1400  a constraint that the engine has given up on reads "not solved" in place of "not
+///                 consistent", and so does not make a solve answer S_FALSE
+///
+/// `engine_version` is that of the solver.
+///     below 1200  help points are not read again for each solve
+///     below 1300  an over-defined sketch, too, is tried again in relaxation mode
 SKETCH_SOLVER_EXPORT QEBQZModelH QEBQZOpenModel(int sketch_version, int engine_version, QEBBaseUnknown *host);
 
 /// Erases the model with all its elements, frees its host geometry and makes `model` null.

@@ -5,6 +5,9 @@
 
 // Between the host's parameter of an external line or circle and that of `Base`, the plain line or circle
 // whose data it has copied.
+//
+// The two classes override each query themselves, and alike: hosts link to every one of these members by its
+// name.
 
 namespace sketch_solver {
 

@@ -29,6 +29,9 @@
 /// over-defines. A line has ends when both its limits are tied to points. At least one element must not be
 /// protected. `Horizontal` and `Vertical` are only offers of the analysis: make a `Parallelism` to a line of
 /// the absolute axis.
+///
+/// Two points are level when their distance along the vertical of the absolute axis is 0. That is a value
+/// like any other: where other constraints imply it, the sketch reads over-defined.
 class SKETCH_SOLVER_EXPORT QEBQZConstraintFactory {
 public:
     /// A constraint of `type` in `work_set`; elements that it does not need are null. A distance takes a

@@ -43,7 +43,8 @@ public:
     // tells what the modes do.
 
     /// Solves the sketch, unless nothing has changed since it was last solved; when that fails, tries again
-    /// in relaxation mode. The listed geometries are kept where they stand if the constraints allow it.
+    /// in relaxation mode. The listed geometries are kept where they stand if the constraints allow it; in
+    /// the mode of minimum moves it is they that move.
     HRESULT Evaluate(const QEBListValQEBQZGeometryH &geometries, int again, QEB2DSolvingMode mode);
     /// Gives a dimension a new value, if `value` is not null, and solves. S_FALSE without a solve for the
     /// value that it has already, and for a constraint that drives nothing.

@@ -73,6 +73,8 @@ public:
     g_node *add_offset_g(void *application, g_node *parent);
     /// Adds a dimension of the type that `dimension_type` answers; null when it cannot join such geometries.
     d_node *add_d(void *application, g_node *g1, g_node *g2);
+    /// The same for a GRX_DEPENDENCE of the curve `g1` on a variable: `g2` is the `v_node *` of `add_v`, cast
+    /// to this type.
     d_node *add_dv(void *application, g_node *g1, g_node *g2);
     /// Adds a pattern along a line or curve, or about a point or circle; null for other kinds. The engine
     /// finds its step, and erases it together with `defining`.
@@ -169,7 +171,8 @@ public:
     /// For a distance measured along `direction`, which points to x and y.
     check_result check_directed(g_node *g1, g_node *g2, const double *direction);
 
-    // Solving. The `count` listed geometries are those that the application would rather see moved.
+    // Solving. The `count` listed geometries keep their places where the dimensions let them. In
+    // GRX_MINIMUM_MOVE_SOLVE it is they that move, so that the others keep theirs.
 
     /// Analyses the whole sketch afresh and solves it. The statuses tell what has come of it.
     evaluation_type evaluate(int count = 0, g_node *const *nodes = nullptr,
@@ -310,7 +313,9 @@ public:
     int list_p_nodes(int size, p_node **nodes, void **applications) const;
     int list_e_nodes(int size, e_node **nodes, void **applications) const;
     int list_v_nodes(int size, v_node **nodes, void **applications) const;
-    /// The geometries that share a dimension with `g`.
+    /// The geometries that share a dimension with `g`, and those that are made from it or that it is made
+    /// from: offsets and their parent, patterns and what defines them, splines and their points. Of a set,
+    /// also the members.
     int get_g_of_g(g_node *g, int size, g_node **nodes, void **applications) const;
     int get_d_of_g(g_node *g, int size, d_node **nodes, void **applications) const;
     int get_r_of_g(g_node *g, int size, r_node **nodes, void **applications) const;
