@@ -33,16 +33,6 @@ double way_along(const searched_parameter &end, double start) {
     return (end.curve->evaluate(end.value).point - end.curve->evaluate(start).point).length();
 }
 
-/// The corners at the ends of the stretch on which `start` lies.
-small_array<parameter_bound, 2> corners_beside(double start, const parameter_domain &domain) {
-    small_array<parameter_bound, 2> corners;
-    if (const std::optional<parameter_segment> stretch = domain.locate(start))
-        for (const parameter_bound &end : {stretch->lower, stretch->upper})
-            if (end.is_corner())
-                corners.push_back(end);
-    return corners;
-}
-
 /// Beside an acute corner the tangent has turned so far that Newton's method makes for the next root, though
 /// the corner is the solution at hand.
 param_result or_corner_at_hand(param_result found, std::array<double, 2> start, pair_functor &functor) {
@@ -53,7 +43,7 @@ param_result or_corner_at_hand(param_result found, std::array<double, 2> start, 
     };
     double nearest = found.has_end() ? way_to(found) : INFINITY;
     for (const pair_side side : {FIRST_CURVE, SECOND_CURVE})
-        for (const parameter_bound &corner : corners_beside(start[side], functor.domain(side))) {
+        for (const parameter_bound &corner : functor.domain(side).corners_beside(start[side])) {
             const pair_side other = opposite(side);
             const std::optional<double> partner = functor.accepts_bound(side, corner, start[other]);
             if (!partner)

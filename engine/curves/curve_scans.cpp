@@ -6,6 +6,7 @@
 #include "engine/curves/root_finder_2d.h"
 
 #include <algorithm>
+#include <cassert>
 
 namespace sketch_solver {
 
@@ -195,6 +196,7 @@ std::vector<double> scan_curve(curve_functor &condition) {
     root_collector collector(condition);
     for (const parameter_segment &segment : segments_of(condition.curve()))
         collector.scan(segment);
+    assert(std::ranges::is_sorted(collector.roots));
     return std::move(collector.roots);
 }
 

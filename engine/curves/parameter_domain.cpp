@@ -3,6 +3,7 @@
 #include "engine/base/angles.h"
 
 #include <algorithm>
+#include <cassert>
 
 namespace sketch_solver {
 
@@ -66,6 +67,7 @@ const parameter_domain &parameter_domain::angle_domain() {
 }
 
 parameter_range parameter_domain::bounds() const {
+    assert(is_valid());
     return {bounds_.front().value, bounds_.back().value, bounds_.front().kind != bound_kind::seam};
 }
 
@@ -85,11 +87,19 @@ std::optional<parameter_segment> parameter_domain::locate(double &t) const {
     return segment(above->index - 1);
 }
 
-std::optional<parameter_bound> parameter_domain::corner_at(double t) const {
+small_array<parameter_bound, 2> parameter_domain::corners_beside(double &t) const {
+    small_array<parameter_bound, 2> corners;
     if (const std::optional<parameter_segment> around = locate(t))
         for (const parameter_bound &end : {around->lower, around->upper})
-            if (end.is_corner() && std::abs(end.value - t) < tolerance_)
-                return end;
+            if (end.is_corner())
+                corners.push_back(end);
+    return corners;
+}
+
+std::optional<parameter_bound> parameter_domain::corner_at(double t) const {
+    for (const parameter_bound &corner : corners_beside(t))
+        if (std::abs(corner.value - t) < tolerance_)
+            return corner;
     return std::nullopt;
 }
 

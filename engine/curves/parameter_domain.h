@@ -39,6 +39,8 @@ public:
     /// Brings `t` into the domain, by whole periods or by clamping, and answers its segment. A parameter at a
     /// break belongs to the segment above. Empty for an invalid domain, and when `t` is no number.
     std::optional<parameter_segment> locate(double &t) const;
+    /// The corners at the ends of the segment that `locate` finds.
+    small_array<parameter_bound, 2> corners_beside(double &t) const;
     /// The corner that lies at `t`.
     std::optional<parameter_bound> corner_at(double t) const;
     bool has_corners() const;

@@ -4,7 +4,6 @@
 #include "engine/placement/geometry/kind_freedoms.h"
 
 #include <algorithm>
-#include <array>
 #include <limits>
 
 namespace sketch_solver {
@@ -63,19 +62,17 @@ param_result root_finder::solve(double start) {
 
 param_result root_finder::solve_nearby(double start) {
     solve(start);
-    const std::optional<parameter_segment> stretch = functor_.domain().locate(start);
-    if (!stretch || (!stretch->lower.is_corner() && !stretch->upper.is_corner()))
+    small_array<parameter_bound, 2> corners = functor_.domain().corners_beside(start);
+    if (corners.empty())
         return result_;
     const auto way_to = [&](double t) {
         const solve_geometry &curve = functor_.curve();
         return (curve.evaluate(t).point - curve.evaluate(start).point).length();
     };
-    std::array corners{stretch->lower, stretch->upper};
-    if (way_to(corners[1].value) < way_to(corners[0].value))
-        std::swap(corners[0], corners[1]);
+    std::ranges::sort(corners, {}, [&](const parameter_bound &corner) { return way_to(corner.value); });
     const double way = result_.has_end() ? way_to(result_.first.value) : INFINITY;
     for (const parameter_bound &corner : corners)
-        if (corner.is_corner() && way_to(corner.value) < way && stop_on_break(corner)) {
+        if (way_to(corner.value) < way && stop_on_break(corner)) {
             result_.first.value = corner.value;
             result_.first.stopped_at = END_NONE;
             break;

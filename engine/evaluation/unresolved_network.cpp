@@ -5,6 +5,7 @@
 #include "engine/placement/geometry/kind_freedoms.h"
 
 #include <algorithm>
+#include <cassert>
 
 namespace sketch_solver {
 namespace {
@@ -106,6 +107,7 @@ int unresolved_network::index_of(g_node &body) {
                             has_bounded_radius(body)});
         body.number = vertices.count();
     }
+    assert(vertices[body.number - 1].body == &body && "an earlier walk has left its numbers behind");
     return body.number - 1;
 }
 

@@ -5,6 +5,7 @@
 #include "engine/nodes/g_node/g_node.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 namespace sketch_solver {
@@ -79,6 +80,7 @@ equal_parameter_d_node::equal_parameter_d_node(p_node &first, p_node &second, no
                                                void *application)
     : d_node(nullptr, first.curve, first.other_geometry(), &owner, GRX_EQUAL_PARAMETER, application),
       parameters{&first, &second}, second_geometry_(&second.other_geometry()) {
+    assert(&first.curve == &second.curve);
     for (g_node *geometry : {end_node_1, end_node_2, second_geometry_})
         geometry->add_reference(*this);
     for (p_node *parameter : parameters)

@@ -12,6 +12,7 @@
 #include "engine/placement/patterns/pattern_image_cases.h"
 
 #include <algorithm>
+#include <cassert>
 #include <ranges>
 
 namespace sketch_solver {
@@ -51,7 +52,9 @@ void refile_unless_filed(g_node &geometry, node_list &candidates) {
 
 chain_cluster_node::chain_cluster_node(const spoke_chain &chain, group_variant variant, node_list &resolved)
     : cluster_node(resolved), first_link_(*chain.leaving_links[0]), last_link_(*chain.leaving_links[1]),
-      spokes_(chain.spokes.begin(), chain.spokes.end()), variant_(variant) {}
+      spokes_(chain.spokes.begin(), chain.spokes.end()), variant_(variant) {
+    assert(chain.leaving_links.size() == 2 && !chain.spokes.empty());
+}
 
 template <class Operation>
 void chain_cluster_node::for_each_connection(Operation operation) const {

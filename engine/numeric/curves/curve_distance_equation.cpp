@@ -230,13 +230,10 @@ void curve_distance_equation::write_foot_row(int end, const row_request &request
 
 bool curve_distance_equation::is_satisfied(const dense_vector &residuals, double linear_tolerance,
                                            double angular_tolerance) const {
-    for (int row = 0; row < row_count; ++row) {
+    return each_row_within(residuals, [&](int row) {
         const std::optional<int> end = end_of_foot_row(row);
-        const double tolerance = end && compares_tangents(*end) ? angular_tolerance : linear_tolerance;
-        if (!(std::abs(residuals[first_row + row]) <= tolerance))
-            return false;
-    }
-    return true;
+        return end && compares_tangents(*end) ? angular_tolerance : linear_tolerance;
+    });
 }
 
 // ---- The feet as unknowns ----

@@ -76,13 +76,9 @@ void curve_relation_equation::write_row(int row, const row_request &request) con
 
 bool curve_relation_equation::is_satisfied(const dense_vector &residuals, double linear_tolerance,
                                            double angular_tolerance) const {
-    for (int row = 0; row < row_count; ++row) {
-        const double tolerance =
-            component_of(row) == COMPONENT_ROTATION ? angular_tolerance : linear_tolerance;
-        if (!(std::abs(residuals[first_row + row]) <= tolerance))
-            return false;
-    }
-    return true;
+    return each_row_within(residuals, [&](int row) {
+        return component_of(row) == COMPONENT_ROTATION ? angular_tolerance : linear_tolerance;
+    });
 }
 
 } // namespace sketch_solver

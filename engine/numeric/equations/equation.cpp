@@ -2,9 +2,6 @@
 
 #include "engine/graph/connector.h"
 #include "engine/numeric/cluster/cluster_records.h"
-#include "engine/numeric/linear/dense_matrix.h"
-
-#include <cmath>
 
 namespace sketch_solver {
 
@@ -14,13 +11,6 @@ equation::equation(int row, equation_list &list, int rows)
 bool equation::is_satisfied(const dense_vector &residuals, double linear_tolerance,
                             double /*angular_tolerance*/) const {
     return rows_within(residuals, linear_tolerance);
-}
-
-bool equation::rows_within(const dense_vector &residuals, double tolerance) const {
-    for (int row = 0; row < row_count; ++row)
-        if (!(std::abs(residuals[first_row + row]) <= tolerance))
-            return false;
-    return true;
 }
 
 void equation::register_for(connector &constraint) {

@@ -2,11 +2,13 @@
 
 #include "engine/base/ptr_stack.h"
 #include "engine/graph/node.h"
+#include "engine/numeric/linear/dense_matrix.h"
+
+#include <cmath>
 
 namespace sketch_solver {
 
 class connector;
-class dense_vector;
 class equation_list;
 class g_node;
 class numeric_cluster;
@@ -154,8 +156,17 @@ public:
 protected:
     equation(int row, equation_list &list, int rows);
 
-    /// Whether no residual is larger than the tolerance, or NaN.
-    bool rows_within(const dense_vector &residuals, double tolerance) const;
+    /// Whether no residual is larger than what `tolerance_of` answers for its row of the equation, or NaN.
+    template <class ToleranceOf>
+    bool each_row_within(const dense_vector &residuals, ToleranceOf tolerance_of) const {
+        for (int row = 0; row < row_count; ++row)
+            if (!(std::abs(residuals[first_row + row]) <= tolerance_of(row)))
+                return false;
+        return true;
+    }
+    bool rows_within(const dense_vector &residuals, double tolerance) const {
+        return each_row_within(residuals, [tolerance](int) { return tolerance; });
+    }
 
     /// Enters this equation in the record of a constraint, if the cluster holds that.
     void register_for(connector &constraint);

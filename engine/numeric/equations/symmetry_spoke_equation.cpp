@@ -178,12 +178,9 @@ bool symmetry_equation::is_satisfied(const dense_vector &residuals, double linea
         first.is_point() || first.is_circle_kind()
             ? direction_row_tolerance(*first.shape, *second.shape, angular_tolerance)
             : angular_tolerance;
-    for (int row = 0; row < row_count; ++row) {
-        const double tolerance = symmetry_row_is_angular(row) ? direction_tolerance : linear_tolerance;
-        if (!(std::abs(residuals[first_row + row]) <= tolerance))
-            return false;
-    }
-    return true;
+    return each_row_within(residuals, [&](int row) {
+        return symmetry_row_is_angular(row) ? direction_tolerance : linear_tolerance;
+    });
 }
 
 ptr_stack<g_node> symmetry_equation::measured_geometries() const {

@@ -8,6 +8,7 @@
 #include "engine/numeric/variables/drag_holds.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <vector>
 
@@ -75,6 +76,7 @@ public:
         if (result == iteration_result::within_resolution &&
             stepper.merit() >= std::pow(enough * linear_resolution(), 2))
             refine_singular_solution(stepper);
+        assert(!has_converged(result) || stepper.converged(accuracy::resolution));
         return result;
     }
 

@@ -280,6 +280,7 @@ void reflect_in_line(solve_geometry &shape, const solve_geometry &axis) {
 bool move_set_to_identical(transform &motion, const solve_geometry &from, const solve_geometry &to,
                            const solve_geometry *second_from, const solve_geometry *second_to, bool rotate) {
     assert((second_from == nullptr) == (second_to == nullptr));
+    assert(motion.is_full_identity());
     const shape_pair first{from, to};
     switch (from.kind) {
     case GRX_POINT:
