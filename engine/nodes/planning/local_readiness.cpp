@@ -2,6 +2,7 @@
 // geometries that it is placed from will stand in a known relation, so that its placement is sure to exist
 // if the sketch has a solution at all. Other nodes wait until nothing better is left.
 
+#include "engine/base/drawn_difference.h"
 #include "engine/nodes/auxiliary/hub_node.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/rigid_ties.h"
@@ -183,10 +184,9 @@ private:
         geometry_list dependents;
         hub_dependents(geometry_, spoke, dependents);
         dependents.push_back(far_body(distance));
-        constexpr double least_cosine = 1.0 / 16.0;
         const vector2 way = spoke.owner_node()->shape->position() - distance.far_node()->shape->position();
         const vector2 along = centre_locus_line(instances_of(*spoke.dimension())).direction();
-        return std::abs(dot(way, along)) < least_cosine * way.length() &&
+        return std::abs(dot(way, along)) < least_meant_difference * way.length() &&
                !std::ranges::all_of(dependents, [](const g_node *body) { return body->is_held(); });
     }
 

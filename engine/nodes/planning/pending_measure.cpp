@@ -1,5 +1,6 @@
 // Of the nodes that wait, the one whose links hold it most firmly is taken out of the graph first.
 
+#include "engine/base/drawn_difference.h"
 #include "engine/graph/variables/v_node.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/nodes/g_node/neighbour_searches.h"
@@ -74,15 +75,14 @@ vector2 way_to_contact(const solve_geometry &circle, const solve_geometry &touch
 
 /// Two curves that a circle touches at one place let it take any size there, and none but 0 if they cross.
 bool touches_twice_at_one_place(const link_stack &links) {
-    constexpr double least_turn = 1.0 / 16.0;
     std::vector<vector2> contacts;
     for (const link_end *end : links) {
         const g_node &circle = *end->owner_node();
         if (!has_type(*end, GRX_TANGENT) || !circle.is_free_circle())
             continue;
         const vector2 contact = way_to_contact(*circle.shape, *end->far_node()->shape);
-        if (std::ranges::any_of(contacts,
-                                [&](vector2 known) { return (known - contact).length() < least_turn; }))
+        if (std::ranges::any_of(
+                contacts, [&](vector2 known) { return (known - contact).length() < least_meant_difference; }))
             return true;
         contacts.push_back(contact);
     }

@@ -1,5 +1,6 @@
 #include "engine/placement/cases/mirror_spoke_cases.h"
 
+#include "engine/base/drawn_difference.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/nodes/shapes/solve_geometry_copy.h"
 #include "engine/placement/cases/mirror_moves.h"
@@ -50,9 +51,8 @@ vector2 in_drawn_sense(vector2 direction, const solve_geometry &axis, const solv
     const double sine = cross(partner_direction, direction);
     const double drawn_sine = cross(partner.direction(), axis.direction());
     // Between parallels the sign of the sine is noise, and between lines that were drawn to become parallel.
-    constexpr double least_turn = 1.0 / 16.0;
     const auto [least, most] = std::minmax({std::abs(sine), std::abs(drawn_sine)});
-    const bool tells = least > angular_resolution() && most > least_turn;
+    const bool tells = least > angular_resolution() && most > least_meant_difference;
     const double agreement =
         tells ? sine * drawn_sine
               : dot(partner_direction, direction) * dot(partner.direction(), axis.direction());

@@ -1,6 +1,7 @@
 #include "engine/placement/patterns/pattern_node_cases.h"
 
 #include "engine/base/angles.h"
+#include "engine/base/drawn_difference.h"
 #include "engine/nodes/shapes/pattern_geometry.h"
 #include "engine/nodes/shapes/solve_geometry_copy.h"
 #include "engine/placement/cases/point_line_cases.h"
@@ -114,11 +115,10 @@ bool line_pairs_place_pattern(const pair_move &first, const pair_move &second) {
     if (!relates_lines(first) || !relates_lines(second))
         return false;
     // What all but fails to cross, perhaps by an accident of the drawing, does so far away.
-    constexpr double least_sine = 1.0 / 16.0;
     if (first.first->kind == GRX_CIRCULAR_PATTERN)
-        return !are_parallel(centre_locus(first), centre_locus(second), least_sine);
+        return !are_parallel(centre_locus(first), centre_locus(second), least_meant_difference);
     return !are_parallel(*first.first, *first.second) && !are_parallel(*second.first, *second.second) &&
-           !are_parallel(*first.second, *second.second, least_sine);
+           !are_parallel(*first.second, *second.second, least_meant_difference);
 }
 
 placement_level place_case_linear_pattern_pair(const pair_move &first, const pair_move &second,

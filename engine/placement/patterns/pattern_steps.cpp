@@ -1,6 +1,7 @@
 #include "engine/placement/patterns/pattern_steps.h"
 
 #include "engine/base/angles.h"
+#include "engine/base/drawn_difference.h"
 #include "engine/graph/values/dimension_value_access.h"
 #include "engine/nodes/shapes/pattern_geometry.h"
 #include "engine/placement/cases/point_line_cases.h"
@@ -42,8 +43,8 @@ std::optional<bool> opposed_by_sides(const instance_pair &pair, vector2 centre) 
 }
 
 bool is_drawn_along(const solve_geometry &instance, const solve_geometry &row) {
-    constexpr double slight_angle = 1.0 / 16.0;
-    return instance.kind == GRX_LINE && std::abs(cross(instance.direction(), row.direction())) < slight_angle;
+    return instance.kind == GRX_LINE &&
+           std::abs(cross(instance.direction(), row.direction())) < least_meant_difference;
 }
 
 std::optional<double> linear_step_from_pair(const instance_pair &pair, const solve_geometry &pattern) {

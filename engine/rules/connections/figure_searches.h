@@ -3,6 +3,7 @@
 // For the rules that recognise a figure of several geometries: finding its corners at a cost that does not
 // grow with the sketch, asking the drawing for its sides, and acting on it.
 
+#include "engine/base/drawn_difference.h"
 #include "engine/rules/connections/link_searches.h"
 
 #include <algorithm>
@@ -65,22 +66,22 @@ inline double height_over(const g_node &line, vector2 place) {
 
 /// Whether the two are drawn so far apart, for a figure of that `size`, that they are not meant to be one.
 inline bool are_drawn_apart(const g_node &first, const g_node &second, double size) {
-    return (place_of(first) - place_of(second)).length() > size / 16.0;
+    return (place_of(first) - place_of(second)).length() > least_meant_difference * size;
 }
 
 /// Whether two lines are neither known to be parallel nor drawn as if they were meant to be.
 inline bool lines_cross(const g_node &first, const g_node &second) {
     return !first.same_direction_label(second) &&
-           std::abs(cross(first.shape->line_direction(), second.shape->line_direction())) > 1.0 / 16.0;
+           std::abs(cross(first.shape->line_direction(), second.shape->line_direction())) >
+               least_meant_difference;
 }
 
 /// A segment of known length that leads from a point to a line can end there in two places. Whether two of
 /// them end alike the drawing tells only where both plainly lean to one side `along` the line: what stands
 /// upright may lean either way.
 inline bool lean_to_one_side(vector2 along, vector2 first, vector2 second) {
-    constexpr double plainly = 1.0 / 16.0; // as in `lines_cross`
     const double one = dot(unit_vector(first), along), other = dot(unit_vector(second), along);
-    return one * other > 0.0 && std::min(std::abs(one), std::abs(other)) > plainly;
+    return one * other > 0.0 && std::min(std::abs(one), std::abs(other)) > least_meant_difference;
 }
 
 /// How a circle lies to another that it touches.

@@ -4,6 +4,7 @@
 // or circle in a row, the one keeps the instance on the row and the other says how far along it lies.
 
 #include "engine/base/angles.h"
+#include "engine/base/drawn_difference.h"
 #include "engine/base/resolution_context.h"
 #include "engine/nodes/patterns/pattern_node.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
@@ -221,7 +222,7 @@ void rigid_placement::settle_linear_pattern(pattern_node &row) {
         const vector2 other_along =
             knows_direction ? row.shape->direction() : of_lines->first->shape->direction();
         const double sine = cross(along, other_along);
-        if (std::abs(sine) < 1.0 / 16.0)
+        if (std::abs(sine) < least_meant_difference)
             continue;
         const double other_part = knows_direction ? 0.0 : cross(other_along, of_lines->step());
         const vector2 step = (cross(along, span.step()) * other_along - other_part * along) / sine;

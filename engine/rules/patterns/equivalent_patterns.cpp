@@ -2,6 +2,7 @@
 // those of one family.
 
 #include "engine/base/angles.h"
+#include "engine/base/drawn_difference.h"
 #include "engine/rules/connections/figure_searches.h"
 #include "engine/rules/patterns/pattern_map.h"
 #include "engine/rules/patterns/pattern_rules.h"
@@ -84,7 +85,7 @@ bool has_two_patterns(const graph_contents &graph) {
 
 bool crosses_row(const g_node &line, const pattern_node &row) {
     return !line.same_direction_label(row) &&
-           std::abs(cross(line.shape->direction(), row.shape->direction())) > 1.0 / 16.0;
+           std::abs(cross(line.shape->direction(), row.shape->direction())) > least_meant_difference;
 }
 
 /// Several steps that agree, or a line, leave it open whether single steps do.

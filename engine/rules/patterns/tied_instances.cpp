@@ -1,6 +1,7 @@
 // Points and lines that the same ties hang on different instances are instances of each other.
 
 #include "engine/base/abort_check.h"
+#include "engine/base/drawn_difference.h"
 #include "engine/base/solving_context.h"
 #include "engine/graph/pattern_spoke_searches.h"
 #include "engine/placement/geometry/closest_points.h"
@@ -158,11 +159,10 @@ private:
             to->anchor->is_line() ? project_point_on_line(start, *to->anchor->shape) : place_of(*to->anchor);
         // When the way is short, as from an anchor to a line that all but passes through it, an accident of
         // the drawing decides on which side of it the point lies.
-        constexpr double least_sine = 1.0 / 16.0, least_share = 1.0 / 16.0;
         const vector2 way = end - start;
         const double area = cross(way, to_point);
-        if (!(std::abs(area) > least_sine * way.length() * to_point.length()) ||
-            way.length() < least_share * to_point.length())
+        if (!(std::abs(area) > least_meant_difference * way.length() * to_point.length()) ||
+            way.length() < least_meant_difference * to_point.length())
             return 0;
         const step_count values = (static_cast<step_count>(one.value_class) << 31) + other.value_class;
         return area > 0.0 ? values : -values;

@@ -1,5 +1,6 @@
 #include "engine/rules/symmetry/mirror_tests.h"
 
+#include "engine/base/drawn_difference.h"
 #include "engine/base/small_array.h"
 #include "engine/graph/values/dimension_value_access.h"
 #include "engine/placement/geometry/closest_points.h"
@@ -13,10 +14,6 @@
 namespace sketch_solver {
 
 namespace {
-
-/// Two connections often leave a geometry two places. Where these are drawn nearly as one, either may be
-/// meant, and the drawing cannot be asked.
-constexpr double least_sine = 1.0 / 16.0;
 
 bool is_line_shape(const solve_geometry &shape) { return shape.kind == GRX_LINE; }
 bool is_point_shape(const solve_geometry &shape) { return shape.kind == GRX_POINT; }
@@ -62,13 +59,14 @@ int nesting_of(const pair_move &key) {
 }
 
 /// Seen from the near geometry, the way from one far geometry to the other turns round in the mirror.
+/// Where the two places that this leaves are drawn nearly as one, the drawing cannot be asked.
 bool turns_mirrored(const mirrored_keys &a, const mirrored_keys &b) {
     const auto turn = [](const pair_move &first, const pair_move &second) {
         return cross(unit_vector(towards_far(first)),
                      unit_vector(second.second->position() - first.first->position()));
     };
     const double original = turn(a.key, b.key), image = turn(a.image, b.image);
-    return std::min(std::abs(original), std::abs(image)) > least_sine && original * image < 0.0;
+    return std::min(std::abs(original), std::abs(image)) > least_meant_difference && original * image < 0.0;
 }
 
 /// Of the two places along the line, the near geometries have mirrored ones.
@@ -81,7 +79,7 @@ bool line_circle_crossings_mirrored(const mirrored_keys &round, const mirrored_k
     const double original = dot(towards_far(round.key), along);
     const double image = dot(towards_far(round.image), mirror_in_line(along, axis));
     const double least_offset =
-        least_sine * std::max(towards_far(round.key).length(), towards_far(round.image).length());
+        least_meant_difference * std::max(towards_far(round.key).length(), towards_far(round.image).length());
     return std::min(std::abs(original), std::abs(image)) > least_offset && original * image > 0.0;
 }
 
