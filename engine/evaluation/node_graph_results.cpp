@@ -23,7 +23,8 @@ bool is_retired(const connector &connection) {
     return connection.first_end->is_disabled() && (!partner || partner->is_disabled());
 }
 
-/// Whether the geometry is where its proxy is, in what the dimension measures.
+/// Whether the geometry is where its proxy is, in what the dimension measures. A line that other constraints
+/// hold off its direction is not.
 bool has_followed(const g_node &geometry, const g_node &proxy, const d_node &dimension) {
     const solve_geometry &own = *geometry.shape;
     const solve_geometry &ahead = *proxy.shape;
@@ -56,7 +57,8 @@ void spread_over_definition(std::span<d_node *const> directions) {
 bool is_blamed(d_status_code status) { return status >= D_OVER_DEFINED && status < D_NOT_SOLVED; }
 
 /// Of a failure among the engine's own connections the application hears nothing. Then those of its
-/// connections are to blame for which they act.
+/// connections are to blame for which they act: tangencies on a ring of copies, when the engine has carried
+/// them over to copies that are fixed.
 void blame_what_others_act_for(std::span<connector *const> stated, d_status_code failure) {
     if (std::ranges::any_of(stated, is_blamed, &connector::public_status))
         return;

@@ -124,7 +124,8 @@ bool node_graph::reconcile_stages() {
         return false;
     // At a double root a nudged start may lead to no solution, also in a cluster that was not in doubt before
     // the trial was repeated. And where a freedom ends, what moves along it may go too far for others to
-    // follow, which would then seem free themselves. The second time nothing goes far.
+    // follow, which would then seem free themselves: a slider pushes a pin beyond the rim that it runs on.
+    // The second time nothing goes far.
     constexpr double slight_reach = 0.1;
     return is_trial_complete_ || !all_done_ ||
            repeat_stages(clusters_where(&solved_group_node::lacks_trial_solution), slight_reach);

@@ -287,6 +287,8 @@ void cluster_stepper::commit(accuracy reached) {
     }
 }
 
+// Of two equal wheels one may touch the ceiling at a point that is known, and the other one just at its top.
+// The first is exact all the same, and shows how loosely a line lies against it.
 bool cluster_stepper::finds_double_root() {
     merit();
     if (!converged(accuracy::rounding))
@@ -310,19 +312,6 @@ void cluster_stepper::refresh_equations() {
 
 bool cluster_stepper::any_changed() {
     return ask_all(cluster, [](equation &member) { return member.take_changed(); });
-}
-
-void cluster_stepper::grow_held_radii(double growth) {
-    cluster.moved = true;
-    for (const member_record &record : cluster.members) {
-        std::array<double, max_components> shifts{};
-        std::ranges::transform(record.fixed, shifts.begin(), [growth](component_fix fix) {
-            return fix == component_fix::at_lower_bound ? growth : 0.0;
-        });
-        if (record.roles.count > 0)
-            record.node->shift_freedom(std::span(shifts).first(record.roles.count));
-    }
-    cluster.regenerate_curves();
 }
 
 bool cluster_stepper::release_radii() {

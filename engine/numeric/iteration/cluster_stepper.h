@@ -129,8 +129,6 @@ public:
     void abandon();
     /// Frees the parameters that are held at the ends of their ranges; true if there were any.
     bool try_fallbacks();
-    /// Enlarges the radii that are held at their lower bound, and goes on holding them.
-    void grow_held_radii(double growth);
     /// Frees the radii that are held at their lower bound; true if there were any.
     bool release_radii();
 
@@ -151,7 +149,6 @@ private:
     /// How far the step goes along the way that `way_of(shape)` gives for each member.
     template <class Way>
     double part_of_step_along(Way way_of) const;
-    bool project_on_freedoms(bool has_independent_rows, int frequency, double phase);
     /// Shortens the step so that no radius collapses and no parameter leaves its range; false when nothing is
     /// left of it.
     bool step_check();

@@ -1,6 +1,5 @@
 // Finding a step, from the last residuals and Jacobian.
 
-#include "engine/base/angles.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
@@ -37,23 +36,13 @@ bool cluster_stepper::find_least_squares_step() {
 }
 
 bool cluster_stepper::find_free_step(bool has_independent_rows, int choice) {
-    // Freedoms often come in simple proportions, as 1 to -2 to 1. To those no evenly spaced numbers are a
-    // match, but cosines of whole numbers never cancel out.
-    if (!project_on_freedoms(has_independent_rows, choice + 1, 0.0))
-        return false;
-    // They may come close to it. Where they do, the sines do not.
-    constexpr double least_share = 0.01;
-    const bool has_missed_freedoms = has_independent_rows && cluster.rows < cluster.unknowns &&
-                                     std::sqrt(step.squared_norm()) < least_share * slight_length();
-    return !has_missed_freedoms || project_on_freedoms(has_independent_rows, choice + 1, -0.25 * full_turn);
-}
-
-/// Makes the step what the equations leave of a wave that runs through the unknowns.
-bool cluster_stepper::project_on_freedoms(bool has_independent_rows, int frequency, double phase) {
+    // What the equations leave of a wave that runs through the unknowns. Freedoms often come in simple
+    // proportions, as 1 to -2 to 1. To those no evenly spaced numbers are a match, but cosines of whole
+    // numbers never cancel out.
     const double length = slight_length();
     dense_vector wish(cluster.unknowns);
     for (int column = 0; column < cluster.unknowns; ++column)
-        wish[column] = length * std::cos(frequency * column + phase);
+        wish[column] = length * std::cos((choice + 1) * column);
     residuals.zero();
     for (int row = 0; row < cluster.rows; ++row)
         residuals[row] = change_along(wish, jacobian, row);

@@ -6,7 +6,6 @@
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
 #include "engine/numeric/iteration/damped_descent.h"
-#include "engine/numeric/iteration/newton_driver.h"
 #include "engine/numeric/iteration/start_values.h"
 
 #include <algorithm>
@@ -69,7 +68,8 @@ bool agree(const dense_vector &way, const dense_vector &gone) {
     return length_of(way.minus(gone)) < most_difference * length_of(way);
 }
 
-/// The other solve starts from the drawing, and could end just where a way back to it leads.
+/// The other solve starts from the drawing, and could end just where a way back to it leads. What follows an
+/// arm at its dead centre, with the square of its turn, would then not seem to move at all.
 void turn_away_from_drawing(cluster_stepper &stepper, dense_vector &way) {
     std::ranges::copy(way, stepper.step.begin());
     if (stepper.leads_towards_drawing())
@@ -107,29 +107,6 @@ bool is_anchored(const numeric_cluster &cluster) {
 bool solves_wholly(const member_record &record) {
     return std::all_of(record.fixed.begin(), record.fixed.begin() + record.roles.count,
                        [](component_fix fix) { return fix <= component_fix::referred; });
-}
-
-/// A radius that has shrunk to its bound is still free to grow. Goes on to a solution in which it has done
-/// so, if there is one.
-void let_held_radii_grow(cluster_stepper &stepper) {
-    numeric_cluster &cluster = stepper.cluster;
-    if (!holds_any(cluster, component_fix::at_lower_bound))
-        return;
-    // A tiny circle between others pushes them apart with the root of its radius, so that it may have to stay
-    // tiny.
-    constexpr double shorter = 0.25;
-    const double least_growth = 0.5 * linear_resolution();
-    start_values solution;
-    solution.save(cluster);
-    for (double growth = stepper.slight_length(); growth > least_growth; growth *= shorter) {
-        stepper.grow_held_radii(growth);
-        if (has_converged(newton_driver(stepper, {.only_if_near = true}).run())) {
-            stepper.release_radii();
-            return;
-        }
-        solution.restore(cluster);
-    }
-    stepper.begin_iteration();
 }
 
 /// A way along what the equations seem to leave at the solution, across all those that have `led_back` to it,
@@ -202,8 +179,9 @@ void note_double_root(cluster_stepper &stepper, const dense_vector &way) {
 
 /// Answers whether it has found a freedom, and moved the members along it. If not, they are where they were.
 bool leave_solution(cluster_stepper &stepper, bool is_regular, double reach) {
-    // A way along a freedom and a double root at once may lead back from both. A large cluster can have many
-    // double roots, and no time to leave them out one by one.
+    // A way along a freedom and a double root at once may lead back from both, as from a wheel with points
+    // where it touches the floor and the ceiling, and a third that is as far from both. A large cluster can
+    // have many double roots, and no time to leave them out one by one.
     constexpr std::size_t most_ways = 4;
     std::vector<dense_vector> led_back;
     while (led_back.size() < most_ways) {
@@ -253,7 +231,6 @@ bool move_along_freedoms(cluster_stepper &stepper, double reach) {
     const numeric_cluster &cluster = stepper.cluster;
     if (cluster.unknowns == 0 || !cluster.inequalities.empty())
         return false;
-    let_held_radii_grow(stepper);
     if (stepper.has_independent_rows()) {
         if (cluster.rows == cluster.unknowns)
             return false;
