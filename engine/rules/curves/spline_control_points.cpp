@@ -67,9 +67,10 @@ private:
         return changed;
     }
 
-    /// A line that touches the end passes through the last two control points.
+    /// A line that touches the end passes through the last two control points. Where these follow from other
+    /// points of the spline, they cannot place the line.
     bool tie_end_tangent(g_node &end, g_node &next, double t) {
-        if (end.same_set(next))
+        if (end.same_set(next) || !spline_.conditions().empty())
             return false;
         bool changed = false;
         for (const auto [line, link] : tangent_lines(spline_)) {
