@@ -24,8 +24,7 @@ std::vector<const g_node *> geometries_of(const numeric_cluster &cluster) {
         geometries.push_back(&geometry);
         if (const node_list *inside = geometry.member_list())
             for (g_node *member : inside->members<g_node>())
-                if (!member->source_node()->is_temporary())
-                    geometries.push_back(member);
+                geometries.push_back(member);
     };
     for (const member_record &record : std::views::reverse(cluster.referred))
         add(*record.node);
