@@ -14,7 +14,6 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/list_traversals.h"
-#include "engine/rules/identity/identity_choices.h"
 
 #include <array>
 #include <span>
@@ -320,10 +319,6 @@ private:
     void begin_connections();
     void measure_zero_tolerance();
     bool make_plan(listed_geometries listed);
-    bool plan_and_solve(listed_geometries listed);
-    bool plan_and_solve_again(listed_geometries listed);
-    bool drop_needless_choices(listed_geometries listed);
-    bool is_wholly_solved() const;
     bool apply_chirality_requests();
     bool solve_again(bool classify, bool from_first_start, bool keeps_plan);
     void clear_evaluated();
@@ -491,9 +486,6 @@ private:
     bool lacks_first_stage_ = true;                ///< no disturbed solution goes with the present one
     report_basis pending_report_ = REPORT_NOTHING;
     bool reports_undo_ = false;
-
-    identity_choices identity_choices_;
-    bool rests_on_solution_ = false; ///< the plan leaves out what another value might not imply
 
     /// The plan that is being made places nothing in closed form.
     bool plans_one_system_ = false;

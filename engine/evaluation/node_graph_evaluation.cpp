@@ -20,17 +20,6 @@
 #include <algorithm>
 
 namespace sketch_solver {
-namespace {
-
-/// To be called after the last stage.
-bool are_one_in_both_stages(const g_node &first, const g_node &second) {
-    if (!are_identical(*first.shape, *second.shape))
-        return false;
-    const evaluation_mode_scope trial(MODE_THIRD_ON_SECOND);
-    return are_identical(*first.shape, *second.shape);
-}
-
-} // namespace
 
 // The chains
 
@@ -39,11 +28,8 @@ void node_graph::evaluate(listed_geometries listed, solve_mode mode) {
     reset_state(RESET_KEEP_CHANGES);
     if (!prepare_fresh_evaluation())
         return;
-    // A plan uses up the requests, so a second one would not know them.
-    const bool may_plan_again = chirality_requests.empty();
-    const bool completed = plan_and_solve(listed) && (!may_plan_again || drop_needless_choices(listed));
-    identity_choices_ = {};
-    if (!completed) {
+    if (!make_plan(listed) || !solve_first_stage(MODE_THIRD_ON_SECOND) ||
+        !solve_last_stage(MODE_FIRST_ON_SECOND, STAGE_SECOND)) {
         abandon_evaluation();
         return;
     }
@@ -52,40 +38,6 @@ void node_graph::evaluate(listed_geometries listed, solve_mode mode) {
     apply_results(REPORT_AGAINST_OLDER);
     lacks_first_stage_ = false;
     clear_changes(true);
-}
-
-bool node_graph::plan_and_solve(listed_geometries listed) {
-    return make_plan(listed) && solve_first_stage(MODE_THIRD_ON_SECOND) &&
-           solve_last_stage(MODE_FIRST_ON_SECOND, STAGE_SECOND);
-}
-
-bool node_graph::plan_and_solve_again(listed_geometries listed) {
-    swap_statuses(REPORT_AGAINST_OLDER);
-    state_ = STATE_EVALUATED; // so that the plan is dropped
-    reset_state(RESET_KEEP_CHANGES);
-    return prepare_fresh_evaluation() && plan_and_solve(listed);
-}
-
-bool node_graph::is_wholly_solved() const {
-    bool holds = all_done_ && unresolved_list.empty();
-    for (const d_node *dimension : application_d_list.members<d_node>())
-        holds = holds && dimension->check_satisfied();
-    return holds;
-}
-
-bool node_graph::drop_needless_choices(listed_geometries listed) {
-    for (const identity_choice &choice : identity_choices_.made)
-        if (are_one_in_both_stages(*choice.left_apart[0], *choice.left_apart[1]))
-            identity_choices_.needless.push_back(choice.points);
-    if (identity_choices_.needless.empty() || !is_wholly_solved())
-        return true;
-    if (!plan_and_solve_again(listed))
-        return false;
-    rests_on_solution_ = is_wholly_solved();
-    if (rests_on_solution_)
-        return true;
-    identity_choices_.needless.clear();
-    return plan_and_solve_again(listed);
 }
 
 bool node_graph::re_evaluate_entry(listed_geometries listed, bool classify, solve_mode mode) {
@@ -101,8 +53,8 @@ bool node_graph::re_evaluate(listed_geometries listed, bool classify, solve_mode
     refresh_change_state();
     saved_changes_ = changes_;
 
-    const bool keeps_plan = holds_evaluation_plan() && has_solution() && has_usable_input() &&
-                            plan_premises_hold() && (changes_ == CHANGES_NONE || !rests_on_solution_);
+    const bool keeps_plan =
+        holds_evaluation_plan() && has_solution() && has_usable_input() && plan_premises_hold();
     report_basis basis = REPORT_AGAINST_OLDER;
     if (keeps_plan) {
         basis = prepare_repeated_evaluation(full);
@@ -275,7 +227,6 @@ void node_graph::measure_zero_tolerance() {
 }
 
 bool node_graph::make_plan(listed_geometries listed) {
-    rests_on_solution_ = false;
     if (check_abort() || !distribute(listed))
         return false;
     // The turn of a move is asked for, and no slight error.

@@ -164,7 +164,6 @@ public:
     }
 
     void run() {
-        graph_.identity_choices_.made.clear();
         clear_rigid_labels(geometries_);
         graph_.apply_moves();
         relate_coincident_fixed_geometry(geometries_, fixed_relation_list_);
@@ -261,7 +260,7 @@ private:
     // through.
     node_list fixed_relation_list_{&graph_};
     node_list fixed_incidence_list_{&graph_};
-    rule_sequence rules_{graph_, fixed_incidence_list_, graph_.identity_choices_};
+    rule_sequence rules_{graph_, fixed_incidence_list_};
 };
 
 void node_graph::prepare_rules() {

@@ -26,9 +26,8 @@ constexpr bool always = true;
 
 } // namespace
 
-rule_sequence::rule_sequence(graph_contents &graph, node_list &fixed_incidences, identity_choices &choices)
-    : graph_(graph), fixed_incidences_(fixed_incidences), choices_(choices),
-      census_(current_solving_context()) {
+rule_sequence::rule_sequence(graph_contents &graph, node_list &fixed_incidences)
+    : graph_(graph), fixed_incidences_(fixed_incidences), census_(current_solving_context()) {
     if (census_.patterned_count == 0)
         return;
     for (const g_node *geometry : graph.unknown_list.members<g_node>()) {
@@ -101,12 +100,12 @@ bool rule_sequence::reduce_drawn_geometry() {
     attempt(census_.equal_parameter_count > 0, rule_equal_parameters);
     attempt(census_.midpoint_spoke_count > 0, rule_midpoint_parallel);
 
-    attempt(census_.symmetric_count > 0 || census_.circle_count > 0, rule_symmetry_combinations, choices_);
+    attempt(census_.symmetric_count > 0 || census_.circle_count > 0, rule_symmetry_combinations);
 
     attempt_on_patterns(census_.patterned_count > 0, rule_pattern_hubs);
     attempt(census_.tangent_count > 3, rule_tangent_lines_parallel);
 
-    attempt(always, rule_line_angles_and_circles, choices_);
+    attempt(always, rule_line_angles_and_circles);
 
     attempt(census_.symmetric_count > 0, rule_symmetric_circles);
 

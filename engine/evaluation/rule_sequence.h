@@ -9,7 +9,6 @@ namespace sketch_solver {
 
 class graph_contents;
 class node_list;
-struct identity_choices;
 
 /// The reduction rules and the pruning passes of one partition in their order; `engine/rules/README.md` says
 /// what they have in common. In a move, those that compare positions must see the geometry moved and those
@@ -17,7 +16,7 @@ struct identity_choices;
 class rule_sequence {
 public:
     /// `fixed_incidences`: the incidences and tangencies that the fixed geometry happens to have.
-    rule_sequence(graph_contents &graph, node_list &fixed_incidences, identity_choices &choices);
+    rule_sequence(graph_contents &graph, node_list &fixed_incidences);
 
     // Each stops at the first rule that changes the graph, and answers whether one did.
     bool reduce_before_labels();
@@ -43,7 +42,6 @@ private:
 
     graph_contents &graph_;
     node_list &fixed_incidences_;
-    identity_choices &choices_;
     const partition_census &census_;
     /// Of this cycle, which ends when a rule changes the graph; made for the first rule that asks.
     std::optional<pattern_map> patterns_;

@@ -2,7 +2,6 @@
 
 #include "engine/base/resolution_context.h"
 #include "engine/rules/connections/figure_searches.h"
-#include "engine/rules/identity/identity_choices.h"
 #include "engine/rules/identity/line_diamond_evidence.h"
 
 #include <algorithm>
@@ -34,15 +33,13 @@ bool retire_all(std::initializer_list<link_end *> links) {
     return true;
 }
 
-bool merge_circles_through_three_points(const diamond &circles, const identity_choices &choices,
-                                        graph_contents &graph) {
+bool merge_circles_through_three_points(const diamond &circles, graph_contents &graph) {
     if (!may_be_tied(circles.x(), circles.y()))
         return false;
-    const bool are_known_as_one = choices.is_needless(serials_at(circles.p(), circles.q()));
     for (const auto [third, on_x, on_y] :
          common_neighbours({circles.x(), GRX_COINCIDENT}, {circles.y(), GRX_COINCIDENT}, &g_node::is_point)) {
         if (third->same_set(circles.p()) || third->same_set(circles.q()) ||
-            !(are_known_as_one || three_shared_points_agree(circles, *third)))
+            !three_shared_points_agree(circles, *third))
             continue;
         if (retire_all({circles.p_y, circles.q_y, on_y}) || retire_all({circles.p_x, circles.q_x, on_x})) {
             make_identical(circles.x(), circles.y(), graph);
@@ -60,31 +57,25 @@ bool shared_points_same_side(const diamond &circles) {
            cross(place_of(circles.p()) - centre, along) * cross(place_of(circles.q()) - centre, along) > 0.0;
 }
 
-bool merge_shared_points(const diamond &circles, diamond_evidence &evidence, identity_choices &choices,
-                         graph_contents &graph) {
+bool merge_shared_points(const diamond &circles, diamond_evidence &evidence, graph_contents &graph) {
     if (!shared_points_same_side(circles) || !may_be_tied(circles.p(), circles.q()) ||
         evidence.points_held_apart(circles.p(), circles.q()))
         return false;
-    const std::array<int, 2> points = serials_at(circles.p(), circles.q());
-    if (choices.is_needless(points) ||
-        !(retire_all({circles.q_x, circles.q_y}) || retire_all({circles.p_x, circles.p_y})))
+    if (!retire_all({circles.q_x, circles.q_y}) && !retire_all({circles.p_x, circles.p_y}))
         return false;
     make_identical(circles.p(), circles.q(), graph);
-    if (points[0] != 0)
-        choices.made.push_back({points, {&circles.x(), &circles.y()}});
     return true;
 }
 
 } // namespace
 
-bool circles_through_shared_points(graph_contents &graph, diamond_evidence &evidence,
-                                   identity_choices &choices) {
+bool circles_through_shared_points(graph_contents &graph, diamond_evidence &evidence) {
     bool has_merged = false;
     for (const diamond &circles :
          find_diamonds(graph, {&g_node::is_circle_kind, GRX_COINCIDENT, &g_node::is_point}))
         if (circles.is_open())
-            has_merged |= merge_circles_through_three_points(circles, choices, graph) ||
-                          merge_shared_points(circles, evidence, choices, graph);
+            has_merged |= merge_circles_through_three_points(circles, graph) ||
+                          merge_shared_points(circles, evidence, graph);
     return has_merged;
 }
 

@@ -6,7 +6,6 @@ namespace sketch_solver {
 
 class graph_contents;
 class node_list;
-struct identity_choices;
 
 /// Points at one centre.
 bool rule_concentric_points(graph_contents &graph);
@@ -18,8 +17,7 @@ bool rule_concentric_pattern(graph_contents &graph);
 bool rule_connection_identities(graph_contents &graph);
 
 /// Two lines through the same two points are one line, or the points one point; likewise common tangents, and
-/// circles with points in common. Moves the fixed geometry to the front of the list, and notes in `choices`
-/// what it could not prove.
-bool rule_line_angles_and_circles(graph_contents &graph, identity_choices &choices);
+/// circles with points in common. Moves the fixed geometry to the front of the list.
+bool rule_line_angles_and_circles(graph_contents &graph);
 
 } // namespace sketch_solver

@@ -5,7 +5,6 @@
 #include "engine/base/solving_context.h"
 #include "engine/rules/connections/figure_searches.h"
 #include "engine/rules/identity/circles_through_shared_points.h"
-#include "engine/rules/identity/identity_choices.h"
 #include "engine/rules/identity/identity_rules.h"
 #include "engine/rules/identity/line_diamond_evidence.h"
 #include "engine/rules/identity/turns_of_lines.h"
@@ -84,54 +83,30 @@ double drawn_agreement(const diamond &lines) {
     return std::abs(dot(lines.x().shape->line_direction(), lines.y().shape->line_direction()));
 }
 
-/// The same two points may also lie on lines that plainly cross, and there they have to be one.
-bool could_be_one_line(const diamond &lines) {
-    constexpr double least_agreement = 0.9;
-    return drawn_agreement(lines) > least_agreement;
-}
-
-/// Whether nothing waits for the geometry, which has freedoms for all that holds it. `is_ignored` tells what
-/// can be placed even later.
-template <class Test>
-bool can_come_last(g_node &geometry, Test is_ignored) {
-    if (geometry.is_auxiliary_node() || geometry.group_has_fixed_member() || geometry.containing_set())
-        return false;
-    int freedoms_left = geometry.free_after_radius();
-    const auto surplus =
-        find_group_link(geometry, link_scope::enabled, CROWDED_LINK_COUNT, [&](const link_end &end) {
-            if (!is_ignored(*end.far_node()))
-                freedoms_left -= end.dimension()->freedoms_taken;
-            return freedoms_left < 0;
-        });
-    return surplus && !*surplus;
-}
-
-/// Then it asks nothing of the other corners, whatever their connections say of them.
-bool corner_can_come_last(const diamond &lines, g_node &corner) {
-    const std::array corners{&lines.p(), &lines.q(), &lines.x(), &lines.y()};
-    return can_come_last(corner, [&corners](g_node &far) {
-        return std::ranges::none_of(corners, [&far](const g_node *each) { return each->same_set(far); }) &&
-               can_come_last(far, [](const g_node &) { return false; });
-    });
-}
-
-/// One line, unless that changes the drawing more than one point does. Where neither changes it by more than
-/// the errors of a drawing, what can come last becomes one with its like: the others lose no freedom by that.
+/// One line, unless that changes the drawing more than one point does.
 zero_diamond_choice zero_diamond_proposal(const diamond &lines, fixed_directions &fixed) {
     const vector2 corner = place_of(lines.p());
     const double gap = (corner - place_of(lines.q())).length();
-    if (gap < linear_resolution() || drawn_agreement(lines) < cosine_of_eighth_turn)
-        return GRX_ZD_POINTS;
-    const double turn = way_of_turn(lines.x(), lines.y(), corner, fixed);
-    // By hand nothing is drawn truer than to about a degree.
-    if (std::max(gap, turn) < 0.02 * current_mode_record().box.largest_side()) {
-        const bool has_loose_point =
-            corner_can_come_last(lines, lines.p()) || corner_can_come_last(lines, lines.q());
-        if (has_loose_point !=
-            (corner_can_come_last(lines, lines.x()) || corner_can_come_last(lines, lines.y())))
-            return has_loose_point ? GRX_ZD_POINTS : GRX_ZD_LINES;
+    return gap < linear_resolution() || drawn_agreement(lines) < cosine_of_eighth_turn ||
+                   gap < way_of_turn(lines.x(), lines.y(), corner, fixed)
+               ? GRX_ZD_POINTS
+               : GRX_ZD_LINES;
+}
+
+/// The oldest geometry of the application that is identical to this one; null when there is none.
+g_node *application_member(g_node &geometry) {
+    for (const bool only_as_stated : {true, false}) {
+        ptr_stack<g_node> members;
+        collect_identity_group(geometry, members, only_as_stated);
+        g_node *oldest = nullptr;
+        for (g_node *member : members)
+            if (!member->is_temporary() && member->sort_key() != 0 &&
+                (!oldest || member->sort_key() < oldest->sort_key()))
+                oldest = member;
+        if (oldest)
+            return oldest;
     }
-    return gap < turn ? GRX_ZD_POINTS : GRX_ZD_LINES;
+    return nullptr;
 }
 
 /// GRX_ZD_DEFAULT if the application cannot be asked or leaves it to us.
@@ -147,14 +122,14 @@ zero_diamond_choice ask_zero_diamond(const diamond &lines, zero_diamond_choice p
 
 class diamond_resolver {
 public:
-    diamond_resolver(graph_contents &graph, identity_choices &choices)
-        : graph_(graph), choices_(choices), evidence_(graph), held_(graph.unknown_list) {}
+    explicit diamond_resolver(graph_contents &graph)
+        : graph_(graph), evidence_(graph), fixed_(graph.unknown_list) {}
 
     bool run() {
         const partition_census &census = current_solving_context();
         std::vector<diamond> diamonds =
             find_diamonds(graph_, {&g_node::is_line, GRX_COINCIDENT, &g_node::is_point});
-        // What is proven goes first, and then what the drawing shows plainly: that may close the diamonds in
+        // What is proven goes first, and then the lines that plainly cross: that may close the diamonds in
         // which the drawing would have to decide between two slight differences.
         const auto unproven = std::ranges::stable_partition(diamonds, [this](const diamond &lines) {
             return evidence_.points_held_apart(lines.p(), lines.q());
@@ -170,7 +145,7 @@ public:
              find_diamonds(graph_, {&g_node::is_line, GRX_TANGENT, &g_node::is_circle_kind}))
             if (lines.is_open())
                 resolve_common_tangents(lines);
-        return circles_through_shared_points(graph_, evidence_, choices_) || has_changed_;
+        return circles_through_shared_points(graph_, evidence_) || has_changed_;
     }
 
 private:
@@ -201,47 +176,9 @@ private:
     }
 
     void choose(const diamond &lines) {
-        const std::array<int, 2> points = serials_at(lines.p(), lines.q());
-        if (choices_.is_needless(points) && could_be_one_line(lines))
-            return retire_implied_contact(lines);
-        const zero_diamond_choice proposal = zero_diamond_proposal(lines, held_);
+        const zero_diamond_choice proposal = zero_diamond_proposal(lines, fixed_);
         const zero_diamond_choice answer = ask_zero_diamond(lines, proposal);
-        const bool is_own_choice = answer == GRX_ZD_DEFAULT;
-        if (unite(lines, is_own_choice ? proposal : answer) && is_own_choice && points[0] != 0)
-            choices_.made.push_back({points, proposal == GRX_ZD_LINES ? std::array{&lines.p(), &lines.q()}
-                                                                      : std::array{&lines.x(), &lines.y()}});
-    }
-
-    /// The rest of the figure implies one of the four. The line that keeps both of its own may be held by
-    /// nothing else, so it had better be a firm one. The other may well be the axis of two places on a
-    /// circle: these would keep the centre on it without the contact.
-    void retire_implied_contact(const diamond &lines) {
-        const bool x_is_firm =
-            lines.x().group_has_fixed_member() || (lines.y().is_temporary() && !lines.x().is_temporary());
-        const bool q_is_centre = lines.q().is_temporary() && !lines.p().is_temporary();
-        const link_end *at_p = x_is_firm ? lines.p_y : lines.p_x, *at_q = x_is_firm ? lines.q_y : lines.q_x;
-        const link_end &implied = *(q_is_centre ? at_p : at_q);
-        retire_mirrored_contacts(*implied.owner_node(), *implied.far_node());
-        has_changed_ |= implied.dimension()->retire(PRUNED);
-    }
-
-    /// A circle about a point of the line passes through the image of each of its points. Where a rule has
-    /// stated that, it says once more that the centre lies on the line.
-    static void retire_mirrored_contacts(g_node &centre, g_node &line) {
-        if (is_crowded(centre))
-            return;
-        for (const auto [circle, concentric] : neighbours(centre, GRX_CONCENTRIC, &g_node::is_circle_kind))
-            for (const auto [point, contact] : points_on(circle))
-                if (contact.connection()->is_internal() && has_image_on_circle(point, circle, line))
-                    contact.dimension()->retire(PRUNED);
-    }
-
-    static bool has_image_on_circle(g_node &point, g_node &circle, const g_node &axis) {
-        for (const auto [hub, spoke] : neighbours(point, GRX_SYMMETRIC_SPOKE))
-            if (spoke.dimension()->third_geometry()->same_set(axis) &&
-                find_link_into_set(*spoke.other_node(), circle, GRX_COINCIDENT))
-                return true;
-        return false;
+        unite(lines, answer == GRX_ZD_DEFAULT ? proposal : answer);
     }
 
     bool unite(const diamond &lines, zero_diamond_choice ones) {
@@ -274,17 +211,16 @@ private:
     }
 
     graph_contents &graph_;
-    identity_choices &choices_;
     diamond_evidence evidence_;
-    fixed_directions held_;
+    fixed_directions fixed_;
     bool has_changed_ = false;
 };
 
 } // namespace
 
-bool rule_line_angles_and_circles(graph_contents &graph, identity_choices &choices) {
+bool rule_line_angles_and_circles(graph_contents &graph) {
     bring_fixed_geometry_to_front(graph.unknown_list);
-    return diamond_resolver(graph, choices).run();
+    return diamond_resolver(graph).run();
 }
 
 } // namespace sketch_solver

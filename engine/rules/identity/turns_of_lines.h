@@ -24,8 +24,8 @@ private:
     std::optional<std::unordered_set<int>> labels_;
 };
 
-/// How far the turn takes what moves farthest, when the two become one and `corner` stays in place. Where one
-/// leans only slightly, that with less on it turns, unless its direction is fixed.
+/// How far the turn takes what moves farthest, when the two become one and `corner` stays in place. The line
+/// with less on it turns, unless its direction is fixed.
 double way_of_turn(g_node &first, g_node &second, vector2 corner, fixed_directions &fixed);
 
 } // namespace sketch_solver

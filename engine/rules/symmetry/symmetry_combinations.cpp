@@ -87,9 +87,9 @@ bool derive_symmetries(mirror_map &mirrors) {
 
 } // namespace
 
-bool rule_symmetry_combinations(graph_contents &graph, identity_choices &choices) {
+bool rule_symmetry_combinations(graph_contents &graph) {
     mirror_map mirrors(graph);
-    if (relate_double_symmetries(graph, mirrors, choices))
+    if (relate_double_symmetries(mirrors))
         return true;
     bool changed = relate_directions(mirrors);
     changed |= relate_own_images(mirrors);

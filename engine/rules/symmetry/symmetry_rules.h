@@ -8,7 +8,6 @@ namespace sketch_solver {
 
 class graph_contents;
 class node_list;
-struct identity_choices;
 
 /// A geometry that is mirrored onto its own place lies on the axis or crosses it at right angles; that
 /// replaces the symmetry.
@@ -18,7 +17,7 @@ bool rule_symmetry_axis_degenerate(graph_contents &graph);
 bool rule_symmetric_spoke_identity(graph_contents &graph);
 /// What follows where a symmetry meets other symmetries, incidences and parallels. Also finds the symmetry of
 /// a chord across a fixed diameter, so it needs none to begin with.
-bool rule_symmetry_combinations(graph_contents &graph, identity_choices &choices);
+bool rule_symmetry_combinations(graph_contents &graph);
 /// Points, lines and circles that mirrored connections determine are images too, or at least of one radius.
 bool rule_symmetric_circles(graph_contents &graph);
 /// Restates the angles whose values make axes and mirrored lines parallel or perpendicular, since what stands
