@@ -120,7 +120,6 @@ bool rule_sequence::reduce_drawn_geometry() {
     attempt(census_.equal_distance_count > 0, rule_equal_distance_configurations);
 
     attempt(census_.spline_count > 0, rule_spline_dependences, rule_mode::add);
-    attempt(census_.symmetric_count > 0, rule_right_angles_of_mirrors);
     return std::exchange(has_changed_, false);
 }
 
@@ -144,7 +143,7 @@ void rule_sequence::prune_moved_geometry() {
     prune(census_.symmetric_count > 0, prune_mirrored_figures);
     prune_on_patterns(census_.patterned_count > 0, prune_pattern_duplicates, fixed_incidences_);
     prune(census_.symmetric_count > 0, prune_mirror_images, fixed_incidences_);
-    prune(census_.symmetric_count > 0, prune_symmetry_rings, fixed_incidences_);
+    prune(census_.symmetric_count > 0, prune_symmetry_rings);
     prune(census_.symmetric_count > 0, prune_lattice_symmetries);
 
     prune(census_.symmetric_count > 0, prune_symmetry_parts);

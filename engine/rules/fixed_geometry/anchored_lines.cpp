@@ -16,9 +16,8 @@ namespace {
 /// A COINCIDENT that follows from where some fixed geometries are drawn.
 class given_incidence final : public d_node {
 public:
-    given_incidence(g_node &point, g_node &line, node_list &owner, const premises &given,
-                    const d_node *restated)
-        : d_node(point, line, &owner, GRX_COINCIDENT), restated(restated) {
+    given_incidence(g_node &point, g_node &line, node_list &owner, const premises &given)
+        : d_node(point, line, &owner, GRX_COINCIDENT) {
         for (const g_node *geometry : given)
             drawn_.push_back(drawing_of(*geometry));
     }
@@ -27,8 +26,6 @@ public:
         return std::ranges::all_of(drawn_,
                                    [](const drawing &then) { return then == drawing_of(*then.geometry); });
     }
-
-    const d_node *const restated;
 
 private:
     struct drawing {
@@ -95,14 +92,8 @@ g_node *staying_member(g_node &geometry) {
     return fixed && stays_put(*fixed) ? fixed : nullptr;
 }
 
-void add_incidence_given(graph_contents &graph, g_node &point, g_node &line, const premises &given,
-                         const d_node *restated) {
-    (new given_incidence(point, line, graph.internal_d_list, given, restated))->begin_evaluation();
-}
-
-const d_node *contact_restated_by(const d_node &connection) {
-    const auto *incidence = dynamic_cast<const given_incidence *>(&connection);
-    return incidence ? incidence->restated : nullptr;
+void add_incidence_given(graph_contents &graph, g_node &point, g_node &line, const premises &given) {
+    (new given_incidence(point, line, graph.internal_d_list, given))->begin_evaluation();
 }
 
 std::vector<hub_node *> whole_symmetries_of(const graph_contents &graph, bool (g_node::*is_wanted)() const) {
@@ -192,8 +183,7 @@ std::optional<anchored_line> line_anchors::search_anchors(g_node &line) const {
 
     for (const auto [point, on_line] : points_on(line))
         if (const g_node *anchor = with_label(by_centre_, point.centre_label))
-            return anchored_line{
-                anchor->shape->position(), direction, {&bearing, anchor}, on_line.dimension()};
+            return anchored_line{anchor->shape->position(), direction, {&bearing, anchor}};
 
     for (const auto [curve, touch] : neighbours(line, GRX_TANGENT)) {
         const g_node *anchor = fixed_twin(curve);
@@ -206,8 +196,7 @@ std::optional<anchored_line> line_anchors::search_anchors(g_node &line) const {
             direction.perpendicular() * (dot(direction.perpendicular(), outwards) < 0.0 ? -1.0 : 1.0);
         return anchored_line{anchor->shape->position() + reach_along(*anchor->shape, normal) * normal,
                              direction,
-                             {&bearing, anchor},
-                             touch.dimension()};
+                             {&bearing, anchor}};
     }
     return std::nullopt;
 }

@@ -26,12 +26,7 @@ g_node *staying_member(g_node &geometry);
 using premises = small_array<const g_node *, 6>;
 
 /// Adds an internal COINCIDENT. When the application redraws one of `given`, the plan is made anew.
-/// `restated` is the contact that says the same of the line, whose direction is known; null when none does.
-void add_incidence_given(graph_contents &graph, g_node &point, g_node &line, const premises &given,
-                         const d_node *restated = nullptr);
-/// The contact that such an incidence restates, which may have been retired since; null for any other
-/// connection.
-const d_node *contact_restated_by(const d_node &connection);
+void add_incidence_given(graph_contents &graph, g_node &point, g_node &line, const premises &given);
 
 /// The symmetries between two different geometries of that kind that have given up no part.
 std::vector<hub_node *> whole_symmetries_of(const graph_contents &graph, bool (g_node::*is_wanted)() const);
@@ -40,7 +35,6 @@ struct anchored_line {
     vector2 point;
     vector2 direction;
     premises given;
-    const d_node *anchor = nullptr; ///< the contact that alone says where, when the direction is known
 
     solve_line shape() const { return {point, direction}; }
 };

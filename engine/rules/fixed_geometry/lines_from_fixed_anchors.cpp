@@ -110,8 +110,7 @@ bool rule_line_dimension_transfer(graph_contents &graph) {
             if (!lies_exactly_on(*point, *place) || is_or_was_linked(*point, *line, GRX_COINCIDENT) ||
                 !coincident_fixed_lines_agree(*point, *line, place->shape()))
                 continue;
-            add_incidence_given(graph, *point, *line, {place->given[0], place->given[1], point},
-                                place->anchor);
+            add_incidence_given(graph, *point, *line, {place->given[0], place->given[1], point});
             added = true;
         }
     }

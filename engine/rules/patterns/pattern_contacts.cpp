@@ -91,17 +91,13 @@ private:
 };
 
 /// The contacts, in classes of those that are images of each other. In a grid a contact is the image of
-/// others under each pattern, so the classes are closed over all of them. An incidence that restates a
-/// contact with fixed geometry has the images of that contact as well, which may itself be retired by now.
+/// others under each pattern, so the classes are closed over all of them.
 class contact_classes {
 public:
     contact_classes(const pattern_map &patterns, const std::vector<d_node *> &contacts)
         : patterns_(patterns), contacts_(contacts) {
-        for (int index = 0; index < static_cast<int>(contacts.size()); ++index) {
+        for (int index = 0; index < static_cast<int>(contacts.size()); ++index)
             enter_images(*contacts[index], index);
-            if (const d_node *restated = contact_restated_by(*contacts[index]))
-                enter_images(*restated, index);
-        }
         firsts_.assign(static_cast<std::size_t>(classes_.size()), -1);
         mirrored_by_.resize(firsts_.size());
         for (int index = 0; index < static_cast<int>(contacts.size()); ++index)

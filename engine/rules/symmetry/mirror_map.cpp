@@ -210,11 +210,8 @@ mirror_image mirror_map::image_of(g_node &geometry, const g_node &axis) const {
     if (const mirror_image itself = own_image(geometry, axis))
         return itself;
     const std::optional<symmetry> found =
-        search(by_member_.at(geometry.rigid_label), axis, HUB_RETIRED, [&](const symmetry &each) {
-            return each.first.same_set(geometry) &&
-                   (each.is_whole() ||
-                    (each.hub.code == HUB_RETIRED && !grounds_of(*each.hub.spokes[0]).empty()));
-        });
+        search(by_member_.at(geometry.rigid_label), axis, HUB_RETIRED,
+               [&](const symmetry &each) { return each.first.same_set(geometry) && each.is_whole(); });
     return found ? mirror_image{&found->second, found->hub.spokes[0]} : mirror_image{};
 }
 

@@ -113,7 +113,7 @@ public:
     /// The geometry itself, when an enabled incidence or the labels make it its own image.
     mirror_image own_image(g_node &geometry, const g_node &axis) const;
     bool is_or_was_own_image(const g_node &geometry, const g_node &axis) const;
-    /// Itself, or else its partner in a whole symmetry, or in one that was pruned and whose grounds stand.
+    /// Itself, or else its partner in a whole symmetry.
     mirror_image image_of(g_node &geometry, const g_node &axis) const;
 
     /// A pruned incidence goes on making its point its own image while its grounds stand in its place. Those

@@ -21,15 +21,6 @@ bool would_touch_alike(const mirrored_keys &keys, const solve_geometry &axis) {
     return keys.far().kind == GRX_LINE ? near_sides_mirrored(keys, axis) : circles_touch_alike(keys);
 }
 
-/// Of the symmetry that makes a held line the image of another one, parallel to the axis; null for any other
-/// reason.
-hub_node *hub_between_held_lines(const mirror_image &image, const g_node &axis) {
-    hub_node *hub = image.reason ? image.reason->hub_of() : nullptr;
-    if (!hub || !image.node->is_line() || !image.node->same_direction_label(axis))
-        return nullptr;
-    return fixedness_of({hub->end_1_geometry(), hub->end_2_geometry()}) != FIXEDNESS_FREE ? hub : nullptr;
-}
-
 } // namespace
 
 bool relation_images::propagate_relation_through_symmetry(d_node &relation) {
@@ -69,10 +60,7 @@ bool relation_images::step(d_node &relation, const image_pair &from, const g_nod
     const mirror_image second = mirrors_.image_of(*from.second, axis);
     if (!first || !second)
         return false;
-    image_pair to{first.node, second.node, nullptr, from.placed_axes};
-    for (const mirror_image &image : {first, second})
-        if (hub_node *hub = hub_between_held_lines(image, axis))
-            to.placed_axes.push_back(hub);
+    const image_pair to{first.node, second.node};
     if (!reach(relation, to))
         return false;
     for (d_node *reason : {first.reason, second.reason})
@@ -108,25 +96,11 @@ bool relation_images::retire_image(d_node &relation, const image_pair &from, ima
     to.stated = &image;
     if (image.type == GRX_COINCIDENT && (mirrors_.is_axis(*to.first) || mirrors_.is_axis(*to.second)))
         mirrors_.note_grounds(image, kept_.members());
-    if (image.is_out_of_play())
-        return retire_placed_axis(to);
     if (!image.is_shared_distance())
         return image.retire(PRUNED);
     // Whatever is as long as the image is as long as the original.
     merge_value_nodes(*image.value_node(), *relation.value_node());
     equal_images_.push(&image);
-    return true;
-}
-
-/// Held geometry has a relation and its image, which cannot go. So the symmetries on the way from one to the
-/// other say something twice. But a way there and back over an axis says nothing of where that runs.
-bool relation_images::retire_placed_axis(const image_pair &between_held) {
-    const auto &axes = between_held.placed_axes;
-    const auto is_placed = [&axes](const hub_node *hub) { return std::ranges::count(axes, hub) % 2 == 1; };
-    const auto placed = std::ranges::find_if(axes, is_placed);
-    if (placed == axes.end() || !(*placed)->retire_connections(PRUNED))
-        return false;
-    mirrors_.note_grounds(*(*placed)->spokes[0], kept_.members());
     return true;
 }
 

@@ -3,7 +3,6 @@
 // What symmetries carry over: a relation to the images of its geometries, and a symmetry to the images of its
 // members. In the loop the images that are missing are added; after it those that are there are retired.
 
-#include "engine/base/small_array.h"
 #include "engine/graph/visit_mark.h"
 #include "engine/rules/connections/link_searches.h"
 #include "engine/rules/symmetry/mirror_map.h"
@@ -24,15 +23,12 @@ private:
         g_node *first;
         g_node *second;
         const d_node *stated = nullptr; ///< the relation, or the image of it, that joins the two
-        /// Those on the way here that only say where between two held lines their axes run.
-        small_array<hub_node *, 2> placed_axes{};
     };
 
     bool step(d_node &relation, const image_pair &from, const g_node &axis);
     bool add_image(const d_node &relation, const image_pair &from, const image_pair &to, const g_node &axis);
     bool retire_image(d_node &relation, const image_pair &from, image_pair &to, const g_node &axis);
     bool reach(const d_node &relation, const image_pair &pair);
-    bool retire_placed_axis(const image_pair &between_held);
 
     mirror_map &mirrors_;
     rule_mode mode_;

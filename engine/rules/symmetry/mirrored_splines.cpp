@@ -16,8 +16,7 @@ namespace {
 bool share_parameters(const symmetry &splines) {
     const solve_geometry &first = *splines.first.shape, &second = *splines.second.shape;
     return splines.first.is_spline() && first.same_spline(second) &&
-           (have_like_control_points(splines.first, splines.second) ||
-            dot(mirror_in_line(first.direction(), *splines.axis.shape), second.direction()) > 0.0);
+           have_like_control_points(splines.first, splines.second);
 }
 
 /// The parameter at which `link` holds its connection on the spline; empty when that can slide.

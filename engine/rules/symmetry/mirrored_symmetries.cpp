@@ -85,21 +85,14 @@ bool add_between_images(mirror_map &mirrors, g_node *first, g_node *second, g_no
     return mirrors.add_symmetry(*first, *second, axis);
 }
 
-/// Lines across an axis are one line, which is mirrored just as well in any other axis across it.
-bool has_one_axis(const symmetry &pair) {
-    return pair.first.is_line()
-               ? std::abs(dot(pair.first.shape->line_direction(), pair.axis.shape->line_direction())) >
-                     1.0 / 16.0
-               : lie_apart(pair.first, pair.second);
-}
-
 /// The axis between the two images; of the two that lines have, the one that lies like the image of `axis`.
 g_node *find_symmetry_near_mirrored_axis(const mirror_map &mirrors, const second_reflection &step,
                                          const g_node &axis) {
     const vector2 wanted = mirror_in_line(axis.shape->direction(), *step.mirror.shape);
     for (const symmetry &each : mirrors.at_place_of(*step.first.node)) {
         const vector2 direction = each.axis.shape->direction();
-        if (share_place(each.second, *step.second.node) && has_one_axis(each) &&
+        if (share_place(each.second, *step.second.node) &&
+            (each.first.is_line() || lie_apart(each.first, each.second)) &&
             std::abs(dot(direction, wanted)) >= std::abs(cross(direction, wanted)))
             return &each.axis;
     }
@@ -183,9 +176,7 @@ public:
 
 private:
     bool retire_unless_kept(const symmetry &implied) {
-        // Fixed geometry places its axis at once. Other rules may have said so already.
-        const bool places_axis = implied.first.is_held() && implied.second.is_held();
-        if (places_axis || kept_.contains(implied.hub.spokes[0]) || !implied.hub.retire_connections(PRUNED))
+        if (kept_.contains(implied.hub.spokes[0]) || !implied.hub.retire_connections(PRUNED))
             return false;
         mirrors_.note_grounds(*implied.hub.spokes[0], kept_.members());
         return true;

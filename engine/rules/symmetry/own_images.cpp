@@ -22,11 +22,12 @@ bool has_two_members(const mirror_map &mirrors, const symmetry &pair) {
            (pair.first.is_line() || lie_apart(pair.first, pair.second));
 }
 
-bool are_drawn_as_one_circle(const symmetry &pair) {
-    constexpr double least_share = 1.0 / 16.0;
-    return pair.first.is_circle_kind() &&
-           (pair.first.shape->position() - pair.second.shape->position()).length() <
-               least_share * pair.first.shape->circle_radius();
+/// Across the axis a line is its own image.
+bool are_one_line_across(const symmetry &pair) {
+    constexpr double least_cosine = 1.0 / 16.0;
+    return pair.first.is_line() && (pair.first.opposite_direction_label(pair.axis) ||
+                                    std::abs(dot(pair.first.shape->line_direction(),
+                                                 pair.axis.shape->line_direction())) < least_cosine);
 }
 
 class self_symmetric_geometry {
@@ -62,8 +63,8 @@ private:
     }
 
     bool relate(const symmetry &pair, g_node &tied, const mirrored_keys &ties) {
-        // What touches one line or circle twice may lie anywhere.
-        if (are_one_line_across(pair) || are_drawn_as_one_circle(pair))
+        // What touches one line twice may lie anywhere.
+        if (are_one_line_across(pair))
             return false;
         const bool is_admissible =
             pair_sides_admissible(*pair.first.shape, *pair.second.shape, *tied.shape, *pair.axis.shape);
@@ -92,15 +93,7 @@ private:
         }
         if (is_the_axis)
             return pair.first.is_point() && mirrors_.relate(line, GRX_IDENTICAL, pair.axis);
-        return turns_less_than_members_move(line, pair) &&
-               mirrors_.relate(line, GRX_PERPENDICULAR, pair.axis);
-    }
-
-    /// Unless it stands across the axis, a line that is tied alike to two images makes them one.
-    static bool turns_less_than_members_move(const g_node &line, const symmetry &pair) {
-        const double lean = std::abs(dot(line.shape->line_direction(), pair.axis.shape->line_direction()));
-        const double gap = (pair.first.shape->position() - pair.second.shape->position()).length();
-        return lean * current_mode_record().box.largest_side() < gap;
+        return mirrors_.relate(line, GRX_PERPENDICULAR, pair.axis);
     }
 
     static vector2 anchored_direction(const g_node &line, const g_node &anchor) {
@@ -164,12 +157,6 @@ private:
 };
 
 } // namespace
-
-bool are_one_line_across(const symmetry &pair, double least_cosine) {
-    return pair.first.is_line() && (pair.first.opposite_direction_label(pair.axis) ||
-                                    std::abs(dot(pair.first.shape->line_direction(),
-                                                 pair.axis.shape->line_direction())) < least_cosine);
-}
 
 bool relate_own_images(mirror_map &mirrors) {
     self_symmetric_geometry shared(mirrors);

@@ -25,18 +25,9 @@ namespace {
 /// A geometry with thousands of ties is determined by its first few, if by any.
 constexpr int most_ties = 8;
 
-/// From a circle there is more than one distance, unless the two are drawn outside each other. Lines are left
-/// to their directions.
+/// From a circle there is more than one distance. Lines are left to their directions.
 bool is_plain_distance(const link_end &end) {
-    const g_node &near = *end.owner_node(), &far = *end.far_node();
-    const auto radius = [](const g_node &geometry) {
-        return geometry.is_circle_kind() ? radius_of(geometry) : 0.0;
-    };
-    if (!near.is_kind(GRX_POINT, GRX_CIRCLE) || !far.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE))
-        return false;
-    const double between = far.is_line() ? std::abs(height_over(far, place_of(near)))
-                                         : (place_of(near) - place_of(far)).length();
-    return between >= radius(near) + radius(far);
+    return end.owner_node()->is_point() && end.far_node()->is_kind(GRX_POINT, GRX_LINE);
 }
 
 bool is_mirrorable(const link_end &end) {
@@ -69,29 +60,8 @@ bool are_drawn_alike(const image_tie &one, const image_tie &other) {
     if (!first.is_point_or_circle() || !second.is_point_or_circle())
         return false;
     if (one.near().is_line())
-        return !lie_apart(first, second) || are_drawn_on_one_another(*one.link, *other.link) ||
-               are_drawn_on_one_another(*one.image_link, *other.image_link) ||
-               (first.is_circle_kind() && second.is_circle_kind() &&
-                !are_drawn_apart(first, second, radius_of(first)));
+        return !lie_apart(first, second);
     return !are_drawn_apart(first, second, (place_of(first) - place_of(one.near())).length());
-}
-
-/// Where a line and a circle touch, the circle about a far end that the tie keeps to included, a second
-/// solution lies as near as one likes: the other crossing, or the other tangent. A line that touches two
-/// circles stands at such a place where these touch each other.
-bool is_drawn_at_turning_point(const image_tie &one, const image_tie &other) {
-    constexpr double least_cosine = 1.0 / 16.0;
-    const g_node *line = nullptr, *place = nullptr, *round = nullptr;
-    for (const auto &[tie, partner] : {std::pair(&one, &other), std::pair(&other, &one)}) {
-        if (!tie->near().is_line() && tie->far().is_line() && !partner->far().is_line())
-            line = &tie->far(), place = &tie->near(), round = &partner->far();
-        else if (tie->near().is_line() && !tie->far().is_line() && partner->far().is_circle_kind())
-            line = &tie->near(), place = &tie->far(), round = &partner->far();
-    }
-    if (!line)
-        return false;
-    const vector2 way = place_of(*place) - place_of(*round);
-    return std::abs(dot(way, line->shape->direction())) < least_cosine * way.length();
 }
 
 far_relation relation_of_fars(const image_tie &one, const image_tie &other) {
@@ -106,7 +76,7 @@ far_relation relation_of_fars(const image_tie &one, const image_tie &other) {
     const bool may_touch = !both_are_points && !(one.far().is_line() && other.far().is_line());
     if (may_touch && (touch(one.far(), other.far()) || touch(*one.far_image, *other.far_image)))
         return {.touch = true};
-    return {.are_alike = is_drawn_at_turning_point(one, other)};
+    return {};
 }
 
 bool any_pair_determines(const image_ties &ties, const g_node &axis, int freedoms) {
@@ -128,22 +98,6 @@ bool any_pair_determines(const image_ties &ties, const g_node &axis, int freedom
     return false;
 }
 
-/// Whether two ties to parallel or concentric geometries tell how large the circle is: it is held between
-/// them, or one holds its centre. Otherwise the two repeat each other.
-bool tell_radius(const image_tie &one, const image_tie &other) {
-    if (one.near().is_circle_kind() != other.near().is_circle_kind())
-        return true;
-    if (one.far().is_line()) {
-        const vector2 centre = place_of(one.near());
-        return dot(project_point_on_line(centre, *one.far().shape) - centre,
-                   project_point_on_line(centre, *other.far().shape) - centre) < 0.0;
-    }
-    const auto lies_inside = [](const image_tie &tie) {
-        return tie.far().is_circle_kind() && way_of_touching(tie.near(), tie.far()) == TOUCHES_INSIDE;
-    };
-    return lies_inside(one) != lies_inside(other);
-}
-
 /// A circle that touches something in a given point can still grow, with its centre on the normal there. That
 /// the centre lies on this normal tells nothing new.
 bool repeats_contact(const image_tie &centre, const image_tie &one, const image_tie &other) {
@@ -160,30 +114,9 @@ bool repeats_contact(const image_tie &centre, const image_tie &one, const image_
     return std::abs(cross(normal, centre.far().shape->direction())) < least_sine * normal.length();
 }
 
-/// Between two mirror images a circle can grow, with its centre on their axis: there both ask for the same
-/// radius. That the centre lies on the axis tells nothing new.
-bool lies_on_axis_of_contacts(const image_tie &centre, const image_tie &one, const image_tie &other) {
-    if (centre.near().is_circle_kind() || !centre.far().is_line() || !one.near().is_circle_kind() ||
-        !other.near().is_circle_kind() || relation_of_fars(one, other).touch)
-        return false;
-    constexpr double least_difference = 1.0 / 16.0;
-    const vector2 difference = contact_direction(one.keys().key) - contact_direction(other.keys().key);
-    return std::abs(dot(difference, centre.far().shape->line_direction())) < least_difference;
-}
-
-/// Nor does a third curve there tell the radius, if all touch each other in the point.
-bool touch_in_one_point(const image_tie &one, const image_tie &other, const image_tie &third) {
-    return (one.far().is_point() || other.far().is_point() || third.far().is_point()) &&
-           relation_of_fars(one, other).touch && relation_of_fars(other, third).touch &&
-           relation_of_fars(third, one).touch;
-}
-
 /// Whether one of the three follows from the other two.
 bool repeat_each_other(const image_tie &a, const image_tie &b, const image_tie &c) {
-    const auto is_implied = [](const image_tie &centre, const image_tie &one, const image_tie &other) {
-        return repeats_contact(centre, one, other) || lies_on_axis_of_contacts(centre, one, other);
-    };
-    return is_implied(a, b, c) || is_implied(b, c, a) || is_implied(c, a, b) || touch_in_one_point(a, b, c);
+    return repeats_contact(a, b, c) || repeats_contact(b, c, a) || repeats_contact(c, a, b);
 }
 
 bool any_triple_determines(const image_ties &ties, const g_node &axis) {
@@ -191,8 +124,7 @@ bool any_triple_determines(const image_ties &ties, const g_node &axis) {
         for (const image_tie *b = ties.begin(); b != a; ++b)
             for (const image_tie *c = ties.begin(); c != b; ++c) {
                 const auto is_plain = [](const image_tie *one, const image_tie *other) {
-                    return one->type() != GRX_CONCENTRIC && !one->far().same_set(other->far()) &&
-                           (!relation_of_fars(*one, *other).are_alike || tell_radius(*one, *other));
+                    return one->type() != GRX_CONCENTRIC && !one->far().same_set(other->far());
                 };
                 if (is_plain(a, b) && is_plain(b, c) && is_plain(c, a) && !repeat_each_other(*a, *b, *c) &&
                     mirrored_triple_consistent(a->keys(), b->keys(), c->keys(), *axis.shape,
@@ -208,8 +140,7 @@ bool gap_gives_radius(const image_tie &at_rim, const image_tie &other, const g_n
     g_node &first = at_rim.far(), &second = other.far();
     if (!at_rim.near().is_circle_kind() || at_rim.type() == GRX_CONCENTRIC ||
         other.type() == GRX_CONCENTRIC || other.type() == GRX_DISTANCE || first.same_set(second) ||
-        !first.same_class_for_kind(second) || (first.is_point() && second.is_point()) ||
-        !tell_radius(at_rim, other))
+        !first.same_class_for_kind(second) || (first.is_point() && second.is_point()))
         return false;
     if (!first.is_line())
         return circles_touch_alike(at_rim.keys()) && circles_touch_alike(other.keys());
@@ -311,22 +242,8 @@ private:
                mirrored_directions_.contains(direction_key(line, image, axis));
     }
 
-    /// The ties may fail to tell, where the geometry at their far ends happens to lie at one place, or where
-    /// they touch each other.
-    static bool are_drawn_mirrored(const g_node &geometry, const g_node &image, const g_node &axis) {
-        if (geometry.is_line()) {
-            const vector2 mirrored = mirror_in_line(geometry.shape->direction(), *axis.shape);
-            return std::abs(cross(mirrored, image.shape->direction())) < 0.5;
-        }
-        const vector2 mirrored = mirror_point_in_line(place_of(geometry), *axis.shape);
-        const double between = (place_of(image) - place_of(geometry)).length();
-        return (mirrored - place_of(image)).length() < between / 2.0;
-    }
-
     bool are_images(const g_node &geometry, const g_node &image, const g_node &axis,
                     const image_ties &ties) const {
-        if (!are_drawn_mirrored(geometry, image, axis))
-            return false;
         if (geometry.is_line() && lines_mirror_directions(geometry, image, axis))
             return std::ranges::any_of(
                 ties, [&](const image_tie &tie) { return swapped_sides_mirrored(tie.keys(), *axis.shape); });

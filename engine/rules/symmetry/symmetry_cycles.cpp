@@ -77,26 +77,9 @@ private:
     int steps_left_ = 200;
 };
 
-/// A point on a line, or a circle that touches one.
-struct line_contact {
-    const g_node &round;
-    const g_node &line;
-};
-
-/// None for any other connection.
-std::optional<line_contact> contact_with_line(const d_node &contact) {
-    const g_node *round = contact.first_end_node(), *line = contact.second_end_node();
-    if (round->is_line())
-        std::swap(round, line);
-    const bool is_contact = (contact.type == GRX_COINCIDENT && round->is_point()) ||
-                            (contact.type == GRX_TANGENT && round->is_circle_kind());
-    return is_contact && line->is_line() ? std::optional(line_contact{*round, *line}) : std::nullopt;
-}
-
 /// Centres that are images in parallel axes lie level, so around a ring the last symmetry says that again.
-/// Midpoints along one line close such rings, and so do the points on a line across the axes, and equal
-/// circles that touch it from one side.
-void prune_parallel_symmetry_cycles(const graph_contents &graph, const node_list &fixed_incidences) {
+/// Midpoints along one line close such rings.
+void prune_parallel_symmetry_cycles(const graph_contents &graph) {
     // Each centre leads, for each direction of axes, to another that lies level with it.
     label_map<int> level_with;
     const auto root_of = [&](int label, int axis_direction) {
@@ -113,40 +96,7 @@ void prune_parallel_symmetry_cycles(const graph_contents &graph, const node_list
         other = root_of(other, axis_direction);
         return one != other && level_with.emplace(label_key{one, axis_direction}, other).second;
     };
-    label_map<const g_node *> first_beside;
-    const auto level_beside = [&](const g_node &line, const g_node &round) {
-        if (round.is_point())
-            return -line.rigid_label;
-        const auto is_on_left = [&line](const g_node &circle) {
-            return height_over(line, place_of(circle)) > 0.0;
-        };
-        if (round.radius_label == 0)
-            return round.centre_label;
-        for (const int side : {0, 1})
-            if (const g_node &first =
-                    *first_beside.try_emplace({line.rigid_label, round.radius_label, side}, &round)
-                         .first->second;
-                is_on_left(first) == is_on_left(round))
-                return first.centre_label;
-        return round.centre_label;
-    };
     const std::vector<symmetry> pairs = enabled_symmetries(graph);
-    if (pairs.empty())
-        return;
-    for (const node_list *list : {&graph.application_d_list, &graph.internal_d_list, &fixed_incidences})
-        for (const d_node *contact : list->members<d_node>()) {
-            const std::optional<line_contact> held = contact_with_line(*contact);
-            if (!held || held->line.direction_label == 0)
-                continue;
-            const auto &[round, line] = *held;
-            if (contact->is_out_of_play() || contact->first_end->is_enabled())
-                join(round.centre_label, level_beside(line, round), -line.direction_label);
-            // Fixed geometry puts both points on the line, whichever of the two contacts has gone since.
-            const d_node *restated = contact_restated_by(*contact);
-            if (const auto anchor = restated ? contact_with_line(*restated) : std::nullopt;
-                anchor && anchor->round.is_point())
-                join(round.centre_label, anchor->round.centre_label, -line.direction_label);
-        }
     for (const bool is_internal : {false, true})
         for (const auto &[first, second, axis, hub] : pairs) {
             if (!first.is_point_or_circle() || hub.code != HUB_POSITIONS_AND_DIRECTIONS ||
@@ -280,7 +230,7 @@ void drop_perpendicular_lattice_angles(const symmetry &start, const line_lattice
 
 } // namespace
 
-void prune_symmetry_rings(graph_contents &graph, const node_list &fixed_incidences) {
+void prune_symmetry_rings(graph_contents &graph) {
     // Around a ring of parallel lines only angle parts follow, and `prune_symmetry_parts` drops all of those.
     const mirror_map mirrors(graph);
     mirrors.for_each([&](const symmetry &closing) {
@@ -288,7 +238,7 @@ void prune_symmetry_rings(graph_contents &graph, const node_list &fixed_incidenc
                !share_place(closing.first, closing.second) && ring_search(mirrors, closing).is_implied() &&
                closing.hub.retire_connections(PRUNED);
     });
-    prune_parallel_symmetry_cycles(graph, fixed_incidences);
+    prune_parallel_symmetry_cycles(graph);
 }
 
 void prune_lattice_symmetries(graph_contents &graph) {

@@ -3,7 +3,6 @@
 #include "engine/rules/symmetry/symmetry_rules.h"
 
 #include "engine/rules/connections/connection_order.h"
-#include "engine/rules/fixed_geometry/anchored_lines.h"
 #include "engine/rules/fixed_geometry/fixed_geometry_rules.h"
 #include "engine/rules/symmetry/mirror_searches.h"
 #include "engine/rules/symmetry/mirrored_relations.h"
@@ -44,11 +43,9 @@ public:
     void propagate_connections_in_order() {
         graph_contents &graph = mirrors_.graph();
         std::vector<g_node *> anchored;
-        line_anchors anchors(graph);
         for_each_node(graph.unknown_list, [&](g_node &geometry) {
             if (mirrors_.is_mirrored(geometry) &&
-                (geometry.is_held() || geometry.record_code() != DRAG_RECORD_NONE ||
-                 (geometry.is_line() && anchors.in_any_way(geometry))))
+                (geometry.is_held() || geometry.record_code() != DRAG_RECORD_NONE))
                 anchored.push_back(&geometry);
         });
         for (g_node *geometry : anchored)

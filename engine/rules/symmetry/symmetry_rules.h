@@ -20,18 +20,13 @@ bool rule_symmetric_spoke_identity(graph_contents &graph);
 bool rule_symmetry_combinations(graph_contents &graph);
 /// Points, lines and circles that mirrored connections determine are images too, or at least of one radius.
 bool rule_symmetric_circles(graph_contents &graph);
-/// Restates the angles whose values make axes and mirrored lines parallel or perpendicular, since what stands
-/// across an axis is its own image. Comes last, so that an angle that repeats what the figure implies is
-/// still there to be found over-defined.
-bool rule_right_angles_of_mirrors(graph_contents &graph);
 
 /// Retires the incidence that a classic figure implies: midlines, parallelograms, mirrored contacts.
 void prune_mirrored_figures(graph_contents &graph);
 /// Retires the connections and the symmetries that are images of others.
 void prune_mirror_images(graph_contents &graph, node_list &fixed_incidences);
-/// Opens the rings of symmetries that imply one of their members, or a part of one. Points on one line across
-/// the axes close such a ring too.
-void prune_symmetry_rings(graph_contents &graph, const node_list &fixed_incidences);
+/// Opens the rings of symmetries that imply one of their members, or a part of one.
+void prune_symmetry_rings(graph_contents &graph);
 /// Lines that are mirrored in each other are evenly spaced, which implies further symmetries among them.
 void prune_lattice_symmetries(graph_contents &graph);
 /// Takes from each symmetry the angle part or the position part that other symmetries and the labels imply.

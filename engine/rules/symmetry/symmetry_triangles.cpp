@@ -141,15 +141,6 @@ void prune_double_symmetries(const mirror_map &mirrors, const double_symmetry &a
             }
 }
 
-/// Three reflections in axes that meet are one, in a fourth line through their crossing. A line that they
-/// lead back to itself stands across the fourth, wherever it is, or else it is the fourth.
-bool comes_back_anywhere(const symmetry &across, const symmetry &out, const symmetry &back) {
-    vector2 direction = across.first.shape->line_direction();
-    for (const symmetry *each : {&out, &back, &across})
-        direction = mirror_in_line(direction, *each->axis.shape);
-    return dot(direction, across.first.shape->line_direction()) < 0.0;
-}
-
 void prune_symmetry_triangle(const mirror_map &mirrors, const symmetry &across, const symmetry &out,
                              const symmetry &back) {
     if (!across.has(HUB_POSITIONS) || !out.has(HUB_POSITIONS) || !back.has(HUB_POSITIONS))
@@ -161,7 +152,7 @@ void prune_symmetry_triangle(const mirror_map &mirrors, const symmetry &across, 
     // Three lines are images about axes that do not meet, too; three points are not.
     if (!across.first.is_line())
         found.prune();
-    else if (comes_back_anywhere(across, out, back))
+    else
         back.hub.release_positions();
 }
 

@@ -360,36 +360,6 @@ TEST(a_singular_solution, is_kept_where_only_the_present_values_repeat_each_othe
               "");
 }
 
-// The symmetries make `image` the mirror image of `low` in `diagonal`. Both lie on `slope`, which leans 18
-// degrees from standing across it. So they are one point: that takes less of a move than to turn `slope`.
-TEST(a_line_through_one_place_twice, is_not_turned_across_the_axis_of_the_two) {
-    EXPECT_EQ(failure_of(R"(
-        line diagonal -0.00034 -0.00036 0.70727 0.7072
-        point above 0.9993 7.00157
-        line slope 0.50004 1.99853 -0.44714 0.89461
-        point far 6.99948 0.9985
-        line level 0 4 1 0 fixed
-        line other_slope 2.00176 0.50098 0.89445 -0.44731
-        point low 1.00081 0.99896
-        point end 2.99971 0.00168
-        line upright 3.99997 -0.00029 -1e-04 0.99981
-        point image 1.00129 0.9999
-        coincident end other_slope
-        coincident other_slope low
-        symmetric low above level
-        coincident low slope
-        symmetric upright level diagonal
-        coincident image slope
-        symmetric far image upright
-        symmetric far above diagonal
-        evaluate
-        expect-solved
-        expect-near image 1.001 1.001 0.01
-        expect-near slope 0.5 2 0.1
-    )"),
-              "");
-}
-
 // How far the circle is from one centre is said twice. Its point on the other circle stays near all the same,
 // though the two circles all but cover each other.
 TEST(a_singular_solution, is_near_where_a_distance_is_said_twice) {
