@@ -140,36 +140,13 @@ bool is_self_contained(const numeric_cluster &cluster) {
            });
 }
 
-/// Whether points, lines and circles have no more freedoms than their dimensions take. Logical constraints
-/// may be implied and take none, so with them only the analysis can tell.
-bool is_determined_by_count(const numeric_cluster &cluster) {
-    int freedoms = 0;
-    for (const member_record &record : cluster.members) {
-        if (!record.node->is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE))
-            return false;
-        freedoms += record.node->free_after_radius();
-    }
-    for (const constraint_record &record : cluster.constraints) {
-        const d_node *dimension = record.connection->as_d_node();
-        if (!dimension || dimension->is_constraint_like() || dimension->value_node_link())
-            return false;
-        freedoms -= dimension->freedoms_taken;
-    }
-    return freedoms <= rigid_motions_of(cluster);
-}
-
 struct loose_cluster {
     std::unique_ptr<numeric_cluster> cluster;
     bool is_fit = false;
 };
 
 loose_cluster analyse_loose_cluster(g_node &seed) {
-    auto cluster = std::make_unique<numeric_cluster>(&seed, cluster_pass::quick);
-    cluster->gather();
-    cluster->filter_members();
-    if (is_determined_by_count(*cluster))
-        return {std::move(cluster)};
-
+    std::unique_ptr<numeric_cluster> cluster;
     const auto is_accepted_by = [&](cluster_pass pass, analysis_options options) {
         options.analyse_unsolved = current_options().analyse_unsolved;
         cluster = std::make_unique<numeric_cluster>(&seed, pass);
@@ -190,7 +167,6 @@ loose_cluster analyse_loose_cluster(g_node &seed) {
     const bool can_hold = is_sound_up_to(leniency::none) ||
                           (cluster->members.size() <= most_members_to_analyse &&
                            (is_sound_without_implied_constraints() || is_sound_up_to(leniency::repetition) ||
-                            is_sound_up_to(leniency::weak_rows) ||
                             (is_held_by_repetition(seed) && is_sound_up_to(leniency::dependent_rows))));
     const bool is_fit = can_hold && (has_inner_freedom(*cluster) || is_held_by_repetition(seed));
     return {std::move(cluster), is_fit};
@@ -235,6 +211,7 @@ bool make_loose_cluster(node_graph &graph, g_node &seed, refused_members &refuse
         return false;
     loose_cluster found = analyse_loose_cluster(seed);
     found.is_fit = found.is_fit && !(asks_again && found.cluster->members.size() == 1);
+    // Two groups that are moved as one, and touch each other and a line, may have to turn to stay in contact.
     // Sets that only a closed form could bring to their anchors have to take these back first.
     ptr_stack<set_node> rejoined;
     if (!found.is_fit) {

@@ -8,13 +8,10 @@
 #include "engine/numeric/cluster/rigid_motion_slack.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
 #include "engine/numeric/iteration/damped_descent.h"
-#include "engine/numeric/iteration/free_motion.h"
 #include "engine/numeric/iteration/start_values.h"
 #include "engine/numeric/variables/drag_holds.h"
 
 #include <algorithm>
-#include <cmath>
-#include <iterator>
 #include <ranges>
 #include <unordered_set>
 #include <utility>
@@ -62,25 +59,12 @@ bool redundancy_analysis::finds_nothing_redundant() {
 
     start_values start;
     start.save(cluster);
-    const bool logic_holds =
-        solve_logical_constraints() && (trials.polish() || solves_beside_singular_place());
+    const bool logic_holds = solve_logical_constraints() && trials.polish();
     renumber_rows(cluster, any_equation);
     if (logic_holds && stepper.has_independent_rows())
         return true;
     start.restore(cluster);
     return false;
-}
-
-/// Where branches of solutions cross, constraints look dependent that are not, and a solution next to that
-/// place cannot be polished. Along a branch the freedoms lead away from there; what is implied stays so.
-bool redundancy_analysis::solves_beside_singular_place() {
-    constexpr int most_steps = 6;
-    if (cluster.pass != cluster_pass::thorough)
-        return false;
-    stepper.linearise();
-    return stepper.find_free_step(true) &&
-           stepper.take_whole_step({.holds_radii = false}) == step_outcome::taken &&
-           trials.polish(most_steps);
 }
 
 redundancy_verdict redundancy_analysis::classify_redundancy() {
@@ -126,14 +110,11 @@ std::optional<redundancy_verdict> redundancy_analysis::classify_by_elimination(c
         renumber_rows(cluster, &equation::is_redundancy_candidate);
     }
 
-    // Most drawings hold their logical constraints already, which saves the dearest part. But a drawing may
-    // be in a special position.
-    for (const start_values *start : {&drawn, &std::as_const(perturbed)}) {
-        start->restore(cluster);
-        if (may_drop && drop_all_implied_constraints())
-            return judge_dimensions();
-        restore_dropped();
-    }
+    // Most drawings hold their logical constraints already, which saves the dearest part.
+    drawn.restore(cluster);
+    if (may_drop && drop_all_implied_constraints())
+        return judge_dimensions();
+    restore_dropped();
     perturbed.restore(cluster);
     renumber_rows(cluster, any_equation);
     return may_drop && !is_independent ? std::nullopt : std::optional(redundancy_verdict::conflicting);
@@ -144,95 +125,12 @@ bool redundancy_analysis::is_sound_without_implied_constraints(const start_value
         return false;
     start_values perturbed;
     perturbed.save(cluster);
-    if (classify_by_elimination(drawn) == redundancy_verdict::consistent && !take_back_unproven_drops(drawn))
+    if (classify_by_elimination(drawn) == redundancy_verdict::consistent)
         return true;
     restore_dropped();
     perturbed.restore(cluster);
     renumber_rows(cluster, any_equation);
     return false;
-}
-
-// The trial solves may have run to another solution, mostly a collapsed one, where anything is implied. And
-// at a double root a constraint depends on the others only to the first order, which a slight move hides.
-bool redundancy_analysis::take_back_unproven_drops(const start_values &drawn) {
-    if (cluster.redundant_freedoms() == 0)
-        return false;
-    start_values judged;
-    judged.save(cluster);
-    // Where it does not get back proves nothing. Very near by a double root would pass.
-    // A drag that pulls beyond reach never does, but has been analysed at rest before.
-    bool is_proven = cluster.drag;
-    for (const double distance : {1.0, -0.7, 0.4}) {
-        drawn.restore(cluster);
-        stepper.perturb(distance);
-        settle_dependent_rows(stepper);
-        if (stepper.converged(accuracy::resolution)) {
-            is_proven = are_drops_sound();
-            break;
-        }
-    }
-    if (is_proven)
-        judged.restore(cluster);
-    else
-        restore_dropped();
-    return !is_proven;
-}
-
-/// Goes along all freedoms that the constraints in force leave. What does not hold there was implied at a
-/// double root only, and joins them again; that is sound if it says something of its own there. A drag would
-/// be stuck at the root, and has to let go of something.
-bool redundancy_analysis::are_drops_sound() {
-    move_along_freedoms(stepper);
-    while (const constraint_record *violated = trials.missed_set_aside()) {
-        if (violated->state != constraint_state::redundant || is_in_drag(cluster))
-            return false;
-        violated->equation->drop(false);
-        cluster.append_rows(*violated->equation);
-        if (cluster.rows > cluster.unknowns || !stepper.has_independent_rows())
-            return false;
-        settle_dependent_rows(stepper);
-        if (!stepper.converged(accuracy::resolution))
-            return false;
-    }
-    if (!is_in_drag(cluster))
-        take_back_slightly_missed_drops();
-    return true;
-}
-
-/// Around a root of a high order all that seems free can move, and a constraint is missed by less than the
-/// resolution. But those in force hold there to the rounding, and what they imply does too.
-void redundancy_analysis::take_back_slightly_missed_drops() {
-    if (!stepper.converged(accuracy::rounding))
-        return;
-    for (equation *missed : slightly_missed_drops()) {
-        const int rows_in_force = cluster.rows;
-        cluster.append_rows(*missed);
-        const bool is_independent = cluster.rows <= cluster.unknowns && stepper.has_independent_rows();
-        missed->first_row = ROWS_DROPPED;
-        cluster.rows = rows_in_force;
-        if (is_independent) {
-            missed->drop(false);
-            cluster.append_rows(*missed);
-        }
-    }
-}
-
-std::vector<equation *> redundancy_analysis::slightly_missed_drops() {
-    constexpr double magnified_rounding = 1e3;
-    const std::vector<equation *> dropped = dropped_equations(cluster);
-    std::vector<equation *> missed;
-    const int rows_in_force = cluster.rows;
-    for (equation *member : dropped)
-        cluster.append_rows(*member);
-    stepper.merit();
-    std::ranges::copy_if(dropped, std::back_inserter(missed), [this](const equation *member) {
-        return !member->is_satisfied(stepper.residuals, magnified_rounding * stepper.linear_tolerance,
-                                     magnified_rounding * stepper.angular_tolerance);
-    });
-    for (equation *member : dropped)
-        member->first_row = ROWS_DROPPED;
-    cluster.rows = rows_in_force;
-    return missed;
 }
 
 bool redundancy_analysis::implies_drag_hold() {
@@ -294,11 +192,11 @@ bool redundancy_analysis::drop_all_implied_constraints() {
     return !are_twins(flags, cluster.rows) && drop_surplus_rows(false);
 }
 
-bool redundancy_analysis::drops_repetition(const start_values &drawn) {
+bool redundancy_analysis::drops_repetition() {
     if (!settle_dependent_rows(stepper))
         return false;
     stepper.fill_jacobian();
-    return drop_surplus_rows(true) && !take_back_unproven_drops(drawn);
+    return drop_surplus_rows(true);
 }
 
 /// Drops rows until those of the last Jacobian no longer depend on each other, and proves that what has gone

@@ -40,10 +40,7 @@ public:
     bool is_sound_without_implied_constraints(const start_values &drawn);
     /// Takes out of force all that is said twice and holds, values included, and answers whether the rest is
     /// independent. A cluster for which it is not is of no more use.
-    bool drops_repetition(const start_values &drawn);
-    /// Solves what is in force from the drawing. If a constraint that was dropped as implied is missed there,
-    /// all get their rows back, which is answered.
-    bool take_back_unproven_drops(const start_values &drawn);
+    bool drops_repetition();
     /// Whether the other constraints already give a place, direction or radius that a drag holds and is to
     /// move. Where they hold, such a row looks implied, and others with it.
     bool implies_drag_hold();
@@ -53,15 +50,11 @@ public:
 
 private:
     bool solve_logical_constraints();
-    bool solves_beside_singular_place();
     bool all_rows_independent();
     bool independent_at_another_place();
     bool independent_where_all_hold();
     bool drop_surplus_rows(bool with_values);
     bool drop_all_implied_constraints();
-    bool are_drops_sound();
-    void take_back_slightly_missed_drops();
-    std::vector<equation *> slightly_missed_drops();
     void restore_dropped();
     redundancy_verdict classify_thoroughly();
     bool drop_implied_constraints();

@@ -31,7 +31,8 @@ bool are_twins(const std::vector<bool> &row_flags, int rows) {
 trial_solver::trial_solver(cluster_stepper &cluster_steps)
     : stepper(cluster_steps), cluster(stepper.cluster) {}
 
-bool trial_solver::polish(int most_steps) {
+bool trial_solver::polish() {
+    constexpr int most_steps = 2;
     for (int steps = 0; steps < most_steps && !stepper.converged(accuracy::rounding); ++steps) {
         stepper.linearise();
         if (!stepper.find_newton_step() || stepper.take_whole_step(unbounded_step) != step_outcome::taken)
@@ -140,14 +141,6 @@ dependent_equation trial_solver::find_dependent_equation(bool widen) const {
     if (deficiency <= 0 || are_twins(flags, cluster.rows))
         return {};
 
-    // Without a row that hardly takes part the others are all but dependent still, and imply it only here.
-    constexpr double firm_share = 0.05;
-    std::vector<bool> firm_flags;
-    if (can_afford_singular_values(stepper.jacobian)) {
-        find_rank(stepper.jacobian, &firm_flags, {.widen = widen, .least_share = firm_share});
-        if (equation *firm = last_droppable(firm_flags, deficiency))
-            return {firm, deficiency};
-    }
     equation *last = last_droppable(flags, deficiency);
     return {last, last ? deficiency : 0};
 }

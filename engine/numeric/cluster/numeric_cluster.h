@@ -45,7 +45,6 @@ enum class iteration_result {
 /// What an analysis accepts besides independent rows and logical constraints that others imply.
 enum class leniency {
     none,
-    weak_rows,     ///< rows that all but repeat each other in the drawing count as independent
     repetition,    ///< what repeats others and holds together with them is set aside, also with a value
     dependent_rows ///< it is enough that all hold together next to the drawing
 };

@@ -162,8 +162,8 @@ private:
         drawn.save(cluster);
         stepper.perturb(1.0);
         if (options.accepts == leniency::repetition)
-            return redundancy_analysis(stepper).drops_repetition(drawn) ? analysis_result::accepted
-                                                                        : analysis_result::refused;
+            return redundancy_analysis(stepper).drops_repetition() ? analysis_result::accepted
+                                                                   : analysis_result::refused;
         if (!ratio_wanted && redundancy_analysis(stepper).finds_nothing_redundant())
             return floats_without_slack() ? analysis_result::refused : analysis_result::accepted;
         const bool eliminates_first =
@@ -176,15 +176,12 @@ private:
                 return analysis_result::refused;
         }
         const rank_result found = stepper.rank_test(nullptr, {.loose = cluster.near_circular_ellipse});
-        if (found.rank + (options.accepts == leniency::weak_rows ? 0 : found.extra) != cluster.rows) {
+        if (found.rank + found.extra != cluster.rows) {
             // What passes in a large cluster must pass in a small one.
             if (!ratio_wanted && !eliminates_first &&
                 redundancy_analysis(stepper).is_sound_without_implied_constraints(drawn))
                 return analysis_result::accepted;
-            const redundancy_verdict verdict = redundancy_analysis(stepper).classify_redundancy();
-            const bool is_unproven = verdict == redundancy_verdict::consistent &&
-                                     redundancy_analysis(stepper).take_back_unproven_drops(drawn);
-            return result_of(is_unproven ? redundancy_verdict::conflicting : verdict);
+            return result_of(redundancy_analysis(stepper).classify_redundancy());
         }
         if (floats_without_slack())
             return analysis_result::refused;

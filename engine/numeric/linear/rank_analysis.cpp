@@ -69,13 +69,12 @@ bool decompose_and_sort(const dense_matrix &matrix, dense_vector &singular_value
 
 /// The left singular vector of a vanishing singular value is a combination of rows that gives zero.
 void flag_independent_rows(const dense_matrix &left_vectors, const dense_vector &singular_values,
-                           double threshold, double least_share, std::vector<bool> &row_flags) {
-    const double zero_level = std::max(angular_resolution(), least_share);
+                           double threshold, std::vector<bool> &row_flags) {
     for (int j = 0; j < singular_values.length(); ++j) {
         if (singular_values[j] >= threshold)
             continue;
         for (int i = 0; i < left_vectors.columns(); ++i)
-            if (std::abs(left_vectors(j, i)) > zero_level)
+            if (std::abs(left_vectors(j, i)) > angular_resolution())
                 row_flags[static_cast<std::size_t>(i)] = false;
     }
 }
@@ -106,7 +105,7 @@ rank_result svd_rank(const dense_matrix &matrix, std::vector<bool> *row_flags, r
         const int last_flagged = found.last_kept + (options.widen ? found.weak_shift : 0);
         if (rank != size)
             flag_independent_rows(left_vectors, singular_values, threshold_margin * sorted[last_flagged],
-                                  options.least_share, *row_flags);
+                                  *row_flags);
     }
     return {rank, sorted[found.last_kept] / sorted[0], found.weak_shift};
 }

@@ -13,8 +13,6 @@ struct rank_options {
     bool loose = false;
     /// Flag the rows against the weaker gap, the one that gives the rank `rank + extra`.
     bool widen = false;
-    /// Where singular values are used, flag only rows with a larger weight in a dependency of unit length.
-    double least_share = 0.0;
 };
 
 struct rank_result {
