@@ -1,6 +1,5 @@
 #include "engine/numeric/cluster/anchoring.h"
 
-#include "engine/base/evaluation_mode.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/variables/e_node.h"
 #include "engine/nodes/g_node/g_node.h"
@@ -50,13 +49,6 @@ bool constraints_leave_size_open(const numeric_cluster &cluster) {
            !std::ranges::all_of(cluster.constraints, is_angular);
 }
 
-/// A circle that is drawn without a radius has no more size than its centre. One that is held at its radius
-/// would keep the figure from the solution.
-bool has_vanished(const g_node &geometry) {
-    const evaluation_mode_scope as_drawn(MODE_UNMOVED);
-    return geometry.is_circle_kind() && std::abs(geometry.shape->circle_radius()) < linear_resolution();
-}
-
 /// Whether scaling would change anything: there is a radius or a length, two distinct points, or parallel
 /// lines. Of a ring only the centre counts.
 bool members_have_size(const numeric_cluster &cluster) {
@@ -66,7 +58,7 @@ bool members_have_size(const numeric_cluster &cluster) {
         const auto is_parallel = [&](const member_record &other) {
             return other.node->same_direction_label(geometry);
         };
-        if (geometry.is_point() || geometry.kind() == GRX_CIRCULAR_PATTERN || has_vanished(geometry)) {
+        if (geometry.is_point() || geometry.kind() == GRX_CIRCULAR_PATTERN) {
             if (first_point && !first_point->same_set(geometry) &&
                 !first_point->same_position_label(geometry))
                 return true;
@@ -91,8 +83,8 @@ bool anchor_radius(numeric_cluster &cluster) {
     };
     for (member_record &record : cluster.members) {
         const g_node &geometry = *record.node;
-        if (geometry.is_circle_kind() && !has_vanished(geometry) &&
-            geometry.freedoms_left() == kind_freedoms(GRX_CIRCLE) && anchor_if_free(record, COMPONENT_RADIUS))
+        if (geometry.is_circle_kind() && geometry.freedoms_left() == kind_freedoms(GRX_CIRCLE) &&
+            anchor_if_free(record, COMPONENT_RADIUS))
             return true;
         if (geometry.kind() == GRX_SCALABLE_SET && anchor_if_free(record, COMPONENT_SET_SCALE))
             return true;

@@ -234,10 +234,7 @@ bool general_equation::is_satisfied(const dense_vector &residuals, double linear
                                     double angular_tolerance) const {
     if (compared == quantity::angle)
         return rows_within(residuals, angular_tolerance);
-    // Of two distances that share a value, one may be too long and the other too short.
-    const bool is_half_of_pair = connection.is_shared_distance();
-    return rows_within(residuals, is_half_of_pair ? std::min(linear_tolerance, 0.5 * linear_resolution())
-                                                  : linear_tolerance);
+    return rows_within(residuals, linear_tolerance);
 }
 
 } // namespace sketch_solver
