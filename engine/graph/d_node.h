@@ -30,7 +30,6 @@ enum d_node_flag : unsigned {
     D_HELP_PARAMETER = 128, ///< its value is a help parameter
     D_POSITION_PAIR = 256,  ///< fixes the position of one end relative to the other
     D_INCREMENTAL = 512,    ///< takes part in the running incremental evaluation
-    D_IMPLIED_WITHOUT_INCIDENCES = 1024, ///< PRUNED, and no COINCIDENT is among the reasons
 };
 
 /// What two joined geometries have in common: bit numbers in `d_node::aspects`, and answers of `pair_class`.

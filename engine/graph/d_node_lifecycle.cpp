@@ -180,7 +180,6 @@ bool d_node::retire(node_status final_state) {
     for (const p_node *parameter : parameter_nodes)
         if (parameter && parameter->fixed_link && &parameter->dimension == this)
             parameter->fixed_link->retire(PRUNED);
-    flags &= ~unsigned{D_IMPLIED_WITHOUT_INCIDENCES};
     set_state(final_state);
     disable_ends();
     return !was_retired;

@@ -20,9 +20,6 @@ enum class component_fix {
     at_lower_bound = 4 ///< a radius that has shrunk as far as it may
 };
 
-/// Which tangencies may be taken for granted at a point where two geometries touch.
-enum class contact_trust { none, certain, implied };
-
 /// What the equations of a cluster leave a member at the last solution.
 enum class member_freedom {
     not_theirs, ///< others have a say in it, or it is held so that the cluster stays where it is

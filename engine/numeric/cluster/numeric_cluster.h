@@ -241,15 +241,13 @@ public:
     bool analysing = false;     ///< the equations are those of the analysis
     /// The derivatives are for a step. The rank is judged as if the lines that are to be parallel were so.
     bool stepping = false;
-    bool moved = false;             ///< the last iteration has moved a member
-    bool drag = false;              ///< the drag constraint is among the constraints
-    bool has_real_geometry = false; ///< not only values and hubs
-    bool has_curves = false;        ///< a constraint ends on an ellipse or a curve
-    /// A point lies where two geometries touch, but what implies their tangency may rest on the point. Such a
-    /// contact gets its own equation only while these tangencies are trusted.
-    bool has_doubtful_contacts = false;
-    contact_trust trusted_contacts = contact_trust::certain;
+    bool moved = false;                 ///< the last iteration has moved a member
+    bool drag = false;                  ///< the drag constraint is among the constraints
+    bool has_real_geometry = false;     ///< not only values and hubs
+    bool has_curves = false;            ///< a constraint ends on an ellipse or a curve
     bool has_contact_equations = false; ///< since the last iteration began
+    /// A point where two geometries touch gets its two coincidences, and no equation for the contact.
+    bool takes_contacts_as_stated = false;
     bool near_circular_ellipse = false; ///< a member's rotation is badly determined
 
 protected:

@@ -177,11 +177,9 @@ int curve_contact_rows(const contact_triangle &triangle) {
     return takes_both ? 2 : 1;
 }
 
-/// A tangency that others imply may be implied by the very coincidence that would have to go. Unless no
-/// coincidence was among the reasons, only a solution can tell.
+/// A tangency that others imply may be implied by the very coincidence that would have to go.
 bool tangency_is_certain(const numeric_cluster &cluster, const contact_triangle &triangle) {
     return cluster.has_constraint(triangle.tangency) ||
-           triangle.tangency->has_flag(D_IMPLIED_WITHOUT_INCIDENCES) ||
            !(cluster.has_member(triangle.first) || cluster.has_member(triangle.second));
 }
 
@@ -202,12 +200,8 @@ equation *contact_equation_at(numeric_cluster &cluster, const link_end &at_point
         return nullptr;
     std::optional<contact_triangle> triangle = find_contact_triangle(cluster, at_point);
     if (!triangle || !map_contact_triangle(cluster, *triangle) ||
-        !contact_configuration_allowed(cluster, *triangle))
+        !contact_configuration_allowed(cluster, *triangle) || !tangency_is_certain(cluster, *triangle))
         return nullptr;
-    if (!tangency_is_certain(cluster, *triangle) && cluster.trusted_contacts != contact_trust::implied) {
-        cluster.has_doubtful_contacts = true;
-        return nullptr;
-    }
     // A drag may hold the point where it is on the line already. The coincidence with the line must then be
     // seen to repeat that: in the place of its equation, that of the contact would seem to size the circle.
     if (triangle->first->is_line() && is_waiting(triangle->on_second) && is_in_drag(cluster))
@@ -261,7 +255,7 @@ void collect_image_coincidences(const numeric_cluster &cluster, const link_end &
 
 equation *make_contact_equation(numeric_cluster &cluster, link_end &at_point, int first_row,
                                 visited_set<d_node> &taken) {
-    if (cluster.trusted_contacts == contact_trust::none)
+    if (cluster.takes_contacts_as_stated)
         return nullptr;
     if (equation *made = contact_equation_at(cluster, at_point, at_point, first_row, taken))
         return made;

@@ -276,9 +276,7 @@ void cluster_stepper::commit(accuracy reached) {
     placement_level level = LEVEL_EXACT;
     for (const member_record &record : cluster.referred)
         level = std::min(level, record.node->mode_word());
-    // Where tangencies were only trusted, these equations may hold at a double root of those as stated.
-    const bool all_are_exact =
-        reached == accuracy::rounding && cluster.trusted_contacts != contact_trust::implied;
+    const bool all_are_exact = reached == accuracy::rounding;
     const bool some_are_exact = all_are_exact || finds_double_root();
     for (const member_record &record : cluster.members) {
         const bool is_exact =

@@ -11,11 +11,6 @@ namespace sketch_solver {
 bool prune_with_duplicates(d_node &implied, std::span<d_node *const> reasons) {
     if (implied.first_end->is_disabled() || !implied.retire(PRUNED))
         return false;
-    const auto may_be_incidence = [](const d_node *reason) {
-        return !reason || reason->type == GRX_COINCIDENT;
-    };
-    if (!reasons.empty() && std::ranges::none_of(reasons, may_be_incidence))
-        implied.flags |= D_IMPLIED_WITHOUT_INCIDENCES;
     mark_duplicate_d_nodes(implied, reasons);
     mark_direct_duplicate_d_nodes(implied, reasons);
     return true;

@@ -291,17 +291,6 @@ void rigid_placement::apply(const findings &found) {
         else
             hub->release_positions();
     }
-    if (std::ranges::any_of(found.implied, [](const d_node *gone) { return gone->type == GRX_TANGENT; }))
-        doubt_implied_tangencies();
-}
-
-/// A tangency that has gone may have implied another of the same geometry. Then the incidences that have
-/// stayed in its place are among the reasons of that one too.
-void rigid_placement::doubt_implied_tangencies() const {
-    for (const g_node *member : body_)
-        for (const link_end *end : member->links.all())
-            if (end->type() == GRX_TANGENT)
-                end->dimension()->flags &= ~unsigned{D_IMPLIED_WITHOUT_INCIDENCES};
 }
 
 } // namespace sketch_solver

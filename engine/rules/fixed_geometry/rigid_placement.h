@@ -86,7 +86,6 @@ private:
     link_ends links_to_known_geometry() const;
     void apply_to_body(g_node &moved, const transform &motion, int learnt);
     void apply(const findings &found);
-    void doubt_implied_tangencies() const;
 
     // What connections say: rigid_placement_by_connection.cpp
     void place_by_connection(link_end &end);
