@@ -26,7 +26,8 @@ constexpr double least_firm_hold = 0.25;
 constexpr double least_safe_hold = 0.75;
 
 /// A drag starts from a solution, and has its own way of giving in. But where links that nearly repeat each
-/// other are made to part, they only cross far away.
+/// other are made to part, they only cross far away: so does the centre line of two pairs, one above the
+/// other, when one of them is tilted.
 bool is_held_loosely(const g_node &geometry, double measure) {
     constexpr double least_hold_in_drag = 0.01;
     return geometry.top_owner()->is_dragging()
@@ -129,7 +130,9 @@ bool is_ready_but_loosely_held(g_node &ready) {
     if ((!is_axis && links.size() < 2) || links.size() > 4 ||
         (!has_other_source && std::ranges::all_of(links, has_held_far)))
         return false;
-    // An axis that turns carries off all that it mirrors, while an image can follow it alone.
+    // An axis that turns carries off all that it mirrors, while an image can follow it alone: two holes
+    // beside a centre line must not swing those at its far end. And a chord whose middle lies on the centre
+    // of its circle has no direction of its own.
     const double measure = local_measure_of(ready);
     return is_held_loosely(ready, measure) || (is_axis && measure < held_at_right_angles) ||
            is_drawn_beside_its_points(ready);

@@ -119,26 +119,13 @@ bool is_always_active(const g_node &member) {
     return member.is_auxiliary_node() || member.is_set_node() || member.term_links.active() > 0;
 }
 
-/// Asks the member, and then all that share its component.
-template <class Test>
-bool any_alike(const numeric_cluster &cluster, g_node &member, Test test) {
-    return test(member) || std::ranges::any_of(cluster.members_alike(member),
-                                               [&test](g_node *alike) { return test(*alike); });
-}
-
 } // namespace
 
 bool component_is_active(const numeric_cluster &cluster, g_node &member, int component) {
-    return is_always_active(member) || any_alike(cluster, member, [component](g_node &alike) {
-               return own_component_is_active(alike, component);
-           });
-}
-
-bool centre_is_placed(const numeric_cluster &cluster, g_node &member) {
-    return is_always_active(member) || any_alike(cluster, member, [](g_node &alike) {
-               return any_tie(alike.links, [&alike](const link_end &end) {
-                   return !end.dimension()->is_identity_link() && acts_on_position(*end.dimension(), alike);
-               });
+    // The member, and then all that share its component.
+    return is_always_active(member) || own_component_is_active(member, component) ||
+           std::ranges::any_of(cluster.members_alike(member), [component](g_node *alike) {
+               return own_component_is_active(*alike, component);
            });
 }
 

@@ -9,8 +9,4 @@ class numeric_cluster;
 /// identical to it. Any other component would be an empty column. Needs the records prepared.
 bool component_is_active(const numeric_cluster &cluster, g_node &member, int component);
 
-/// Whether the cluster solves where the member is. A circle that nothing but circles identical to it tie to
-/// the rest is placed afterwards.
-bool centre_is_placed(const numeric_cluster &cluster, g_node &member);
-
 } // namespace sketch_solver

@@ -93,7 +93,8 @@ double numeric_cluster::default_scale() {
 }
 
 /// A full turn weighs as much as a move across the cluster. What turns is seen farther out than a small one
-/// extends, and must not swing there to spare a point a slight move.
+/// extends, and must not swing there to spare a point a slight move. So would a long ray with its pivot and
+/// one more point close together.
 void numeric_cluster::use_angular_factor() const {
     current_mode_record().angular_row_factor = std::max(scale / (2.0 * std::numbers::pi), reach_of_lines);
 }

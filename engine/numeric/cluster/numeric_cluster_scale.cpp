@@ -48,7 +48,7 @@ bool add_positions(const std::vector<const g_node *> &geometries, bounding_box &
 }
 
 /// Where points are to become one, the cluster is as wide as its lines lie apart there. Their own points may
-/// lie anywhere.
+/// lie anywhere. So it is with the two diagonals of a plate that are mirrored in its centre lines.
 void add_feet_on_lines(const std::vector<const g_node *> &geometries, bounding_box &box) {
     const vector2 place = box.centre();
     for (const g_node *geometry : geometries)

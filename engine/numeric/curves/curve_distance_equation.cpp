@@ -273,8 +273,8 @@ std::optional<discontinuity_side> curve_distance_equation::way_out_of_corner(int
     return connection.type == GRX_TANGENT ? by_direction(there.first) : by_point(there.point);
 }
 
-/// From next to a corner no iteration finds the way in while the rest of the figure gives way. A parameter
-/// that others may share stays where they expect it.
+/// From next to a corner, as that of an outline on which a point is put, no iteration finds the way in while
+/// the rest of the figure gives way. A parameter that others may share stays where they expect it.
 void curve_distance_equation::enter_corner_nearby(int end) {
     curve_parameter &foot = *feet[end];
     if (!foot.is_free() || !foot.may_rest_in_corner || find_p_node(*foot.curve, connection))

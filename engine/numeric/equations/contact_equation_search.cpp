@@ -8,7 +8,6 @@
 #include "engine/nodes/g_node/group_links.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/numeric/analysis/image_relations.h"
-#include "engine/numeric/cluster/active_components.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/curves/curve_contact_point_equations.h"
 #include "engine/numeric/equations/contact_point_equation.h"
@@ -76,17 +75,6 @@ d_node *find_tangency(g_node &first, g_node &second) {
     return nullptr;
 }
 
-/// The equation is about the normal there. It would hold the point to the centre of a circle that is only
-/// placed afterwards, for which the cluster solves no more than the radius.
-bool centre_is_solved(numeric_cluster &cluster, g_node &geometry) {
-    const g_node *acting = member_node_for(cluster, geometry);
-    if (!acting || !acting->is_circle_kind() || !acting->cluster_record)
-        return true;
-    const member_record &source =
-        cluster.record_by_sharing_code(acting->cluster_record->columns[COMPONENT_X]);
-    return !source.is_member() || centre_is_placed(cluster, *source.node);
-}
-
 std::optional<contact_triangle> find_contact_triangle(numeric_cluster &cluster, const link_end &at_point) {
     if (!at_point.owner_node()->is_point() || !lies_on_line_or_rim(at_point))
         return std::nullopt;
@@ -107,8 +95,7 @@ std::optional<contact_triangle> find_contact_triangle(numeric_cluster &cluster, 
             continue;
         const contact_triangle triangle{
             point, first, second, at_point.dimension(), end->dimension(), find_tangency(*first, *second)};
-        if (triangle.tangency && check_contact_triangle(cluster, triangle) &&
-            centre_is_solved(cluster, *first) && centre_is_solved(cluster, *second))
+        if (triangle.tangency && check_contact_triangle(cluster, triangle))
             return triangle;
     }
     return std::nullopt;

@@ -24,6 +24,7 @@ Number bearing_turn(const jet_vector<Number> &ray) {
     return cross(start, ray) * ahead.mapped(1.0, -1.0, 2.0);
 }
 
+/// A hole in the middle of a ring is its own image, and has no bearing.
 bool has_instance_at_centre(const hub_node &relation) {
     const circular_pattern_node *ring = relation.third_geometry()->as_circular_pattern();
     return ring && ring->is_at_centre(*relation.spokes.back());
