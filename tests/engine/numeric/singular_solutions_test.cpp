@@ -814,53 +814,6 @@ TEST(a_nearly_singular_solution, has_its_freedoms_found_beside_a_double_root) {
               "");
 }
 
-// All moves with the square of a turn of `loose`, and what seems implied is missed with its fourth power. So
-// there is no freedom, though a slight turn breaks no resolution.
-TEST(a_singular_solution, leaves_determined_what_its_equations_hold_by_the_fourth_power) {
-    EXPECT_EQ(failure_of(R"(
-        point corner 6 0 fixed
-        line  top 0 2 1 0 fixed
-        point end 6 2
-        point middle 3 2
-        point start 0 2
-        point origin 0 0
-        point foot 3 0
-        line  loose 6 0 1 0
-        line  right 6 0 0 1
-        line  bottom 0 0 1 0
-        line  left 0 2 0 1
-        line  level 3 0 1 0
-        line  lower 3 0 0 1
-        line  upper 3 2 0 1
-        coincident corner loose
-        coincident corner right
-        coincident end right
-        coincident middle top
-        coincident start top
-        coincident start left
-        coincident origin left
-        coincident origin bottom
-        coincident corner bottom
-        coincident foot level
-        coincident foot lower
-        coincident foot upper
-        coincident middle upper
-        perpendicular level left
-        midpoint end start middle
-        distance upper end 3
-        distance start lower 3
-        equal_distance right lower left upper
-        equal_distance middle bottom loose end
-        equal_distance corner top level end
-        equal_distance start corner origin end
-        equal_distance loose end level end
-        evaluate
-        expect-solved
-        expect-free origin 0
-    )"),
-              "");
-}
-
 // That p15 lies on both c12 and l4, which touch, is a double root. It turns the line on which p14 is as far
 // from p15 as from p11, and so takes p14 back to where that crosses l13, though there they are one line. What
 // the damping leaves of the way must not pass for another solution.

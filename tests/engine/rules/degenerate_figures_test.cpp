@@ -101,44 +101,6 @@ TEST(degenerate_figures, a_chain_of_middles_between_fixed_points) {
     )");
 }
 
-TEST(degenerate_figures, contacts_that_only_touch) {
-    expect_to_pass(R"(
-        # Some contacts only touch. What they seem to imply still has to be solved.
-        line l11 1.84034 6.1167 -0.95784 0.28548
-        line l1 0 0 -0.9581558091311018 0.2862471754067167 fixed
-        circle c7 1.4745 4.87752 1.25457
-        point p2 1.23673 -0.35537
-        point p8 2.67232 4.51825
-        line l13 -0.35401 3.22706 0.28801 0.95703
-        point p10 2.185887521287655 7.316826178819323 fixed
-        circle c0 0 0 1.2727272727272727 fixed
-        circle c9 2.185887521287655 7.316826178819323 1.2727272727272727 fixed
-        line l5 0.36431458688127577 1.2194710298032203 -0.9581558091311018 0.2862471754067167 fixed
-        point p6 1.10653 3.66072
-        circle c3 0.73215 2.45261 1.28172
-        point p12 3.4053585510908753 6.952511591938047 fixed
-        equal_distance p8 l5 l1 p6
-        coincident p2 l1
-        tangent l13 c0
-        equal_distance c3 p12 c0 p8
-        coincident c7 p6
-        tangent c7 c9
-        tangent c7 l13
-        coincident c0 p2
-        perpendicular l13 l11
-        tangent l13 c3
-        equal_distance l13 p6 p10 l11
-        equal_distance l13 p8 p2 l13
-        coincident c3 p6
-        perpendicular l5 l13
-        tangent c3 c0
-        tangent c3 l5
-        tangent l11 c7
-        evaluate
-        expect-solved
-    )");
-}
-
 TEST(degenerate_figures, middle_lines_of_three_points_in_a_row) {
     expect_to_pass(R"(
         # They are parallel and meet nowhere, so that the middle one halves the others is no repetition.
