@@ -7,10 +7,8 @@ namespace sketch_solver {
 drag_history::drag_history(node_graph &partition) {
     partition.for_each_geometry([this](g_node &geometry) {
         if (!geometry.is_temporary())
-            geometries_.push_back({&geometry,
-                                   geometry.shape->second_transform().inverse().value_or(transform()),
-                                   geometry.reported_status, geometry.reported_public_status,
-                                   geometry.reported_underdefined_word});
+            geometries_.push_back({&geometry, geometry.shape->second_transform(), geometry.reported_status,
+                                   geometry.reported_public_status, geometry.reported_underdefined_word});
     });
     partition.for_each_application_connection([this](connector &connection) {
         connections_.push_back({&connection, connection.older_state, connection.older_public_status});
@@ -18,7 +16,8 @@ drag_history::drag_history(node_graph &partition) {
     for (const d_node *dimension : partition.application_d_list.members<d_node>()) {
         for (const g_node *end : {dimension->end_node_1, dimension->end_node_2}) {
             if (curve_handle *handle = dimension->access->help_handle(*end->shape)) {
-                help_points_.push_back({handle, *handle});
+                help_points_.push_back({handle, *handle, *handle});
+                help_points_.back().began.reset_selected(false);
                 help_points_.back().moved.exchange_selected();
             }
         }
@@ -37,9 +36,19 @@ void drag_history::restore_initial_statuses() const {
     }
 }
 
+void drag_history::go_back() const {
+    restore_motions();
+    for (const geometry_past &past : geometries_) {
+        past.geometry->store_inverse_transform();
+        past.geometry->set_transform_for_mode(transform());
+    }
+    for (const help_past &past : help_points_)
+        *past.handle = past.began;
+}
+
 void drag_history::restore_motions() const {
     for (const geometry_past &past : geometries_)
-        past.geometry->set_transform_for_mode(past.motion);
+        past.geometry->set_transform_for_mode(past.back.inverse().value_or(transform()));
     for (const help_past &past : help_points_)
         *past.handle = past.moved;
 }

@@ -18,13 +18,15 @@ public:
 
     /// The statuses that an undo to the initial solution brings back.
     void restore_initial_statuses() const;
-    /// The motions of geometry and help points up to the last step. Expects MODE_FIRST.
+    /// Shows all where it was when the drag began. Expects MODE_FIRST_ON_SECOND, and no motions.
+    void go_back() const;
+    /// The motions of geometry and help points up to the last step.
     void restore_motions() const;
 
 private:
     struct geometry_past {
         g_node *geometry;
-        transform motion;
+        transform back; ///< from the last step to the beginning
         node_status status;
         g_status_code public_status;
         int underdefined_word;
@@ -36,6 +38,7 @@ private:
     };
     struct help_past {
         curve_handle *handle;
+        curve_handle began;
         curve_handle moved;
     };
 

@@ -22,6 +22,7 @@
 namespace sketch_solver {
 
 class dimension_system_impl;
+class drag_history;
 class r_node;
 class solved_group_node;
 struct member_record;
@@ -34,11 +35,10 @@ enum reset_option : unsigned {
     RESET_CLEAR_CHANGE_MARKS = 8, ///< forget what the application has marked as changed
 };
 
-/// How the plan of a drag first treats the first dragged geometry.
-enum class drag_start {
-    held,   ///< at its target; it is loosened only if the count of freedoms demands it
-    joined, ///< the same, in one system with all that hangs on it
-    pulled  ///< towards its target, in one system with all that hangs on it
+/// What the plan of a drag does with the dragged geometry.
+enum class drag_plan {
+    held,  ///< holds it at its targets, and loosens it as far as the count of freedoms demands
+    pulled ///< pulls it towards them, in one system with all that hangs on it
 };
 
 /// The answer of one drag call for one partition.
@@ -315,7 +315,7 @@ private:
     bool prepare_fresh_evaluation();
     report_basis prepare_repeated_evaluation(bool full);
     void follow_shared_sides();
-    void prepare_fresh();
+    void prepare_fresh(const drag_history *past = nullptr);
     void begin_connections();
     void measure_zero_tolerance();
     bool make_plan(listed_geometries listed);
@@ -430,6 +430,8 @@ private:
     bool distribute(listed_geometries listed);
     bool node_pass(listed_geometries listed);
     bool partition_levels(bool analyse);
+    /// Places nothing in closed form.
+    bool partition_as_one_system(bool analyse = false);
 
     // Rules (node_graph_rules.cpp)
 
@@ -450,15 +452,18 @@ private:
     void distribute_drag(listed_geometries listed);
     bool continues_drag(listed_geometries listed, const drag_settings &settings) const;
     report_basis resume_drag();
-    bool plan_one_system(g_node &pulled);
-    bool plan_drag(listed_geometries listed, const drag_settings &settings, solve_mode mode,
-                   drag_start start = drag_start::held);
-    bool could_give_way();
-    bool may_have_miscounted(listed_geometries listed);
+    /// No point of a line can be pulled. One that is dragged alone is held, also in one system with the rest.
+    bool pulls(listed_geometries listed) const;
+    /// With `past` it is made where the drag began.
+    bool plan_drag(listed_geometries listed, const drag_settings &settings, drag_plan plan,
+                   const drag_history *past = nullptr);
+    double missed_by(listed_geometries listed);
+    bool asks_for_other_plan(listed_geometries listed);
     bool is_worth_one_system(listed_geometries listed);
     bool has_collapsed_circle();
-    bool replan_relaxed(listed_geometries listed, const drag_settings &settings, report_basis basis,
-                        drag_start start);
+    bool try_other_plan(listed_geometries listed, const drag_settings &settings, report_basis basis);
+    bool change_plan(listed_geometries listed, const drag_settings &settings, report_basis basis,
+                     drag_plan plan);
     bool is_impossible_step(listed_geometries listed);
     void take_step_back();
     bool solve_drag(listed_geometries listed, const drag_settings &settings);
@@ -487,9 +492,6 @@ private:
     report_basis pending_report_ = REPORT_NOTHING;
     bool reports_undo_ = false;
 
-    /// The plan that is being made places nothing in closed form.
-    bool plans_one_system_ = false;
-
     balance_record balance_;
     bool balance_computed_ = false;
 
@@ -498,9 +500,9 @@ private:
 
     drag_cache drag_cache_; ///< also tells whether the present drag moves everything by one matrix
     std::optional<drag_focus> drag_focus_; ///< of the last scan
-    drag_start drag_start_ = drag_start::held;
-    bool trial_broke_down_ = false; ///< the last scan failed, or got through only by collapsing a circle
-    int quiet_drag_steps_ = 0;      ///< solved in a row, with nothing else done to the partition
+    drag_plan drag_plan_ = drag_plan::held;
+    bool has_chosen_drag_plan_ = false; ///< the other one has done worse in this drag
+    int quiet_drag_steps_ = 0;          ///< solved in a row, with nothing else done to the partition
     bool is_narrowed_ = false;
 };
 

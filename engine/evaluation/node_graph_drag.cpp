@@ -4,6 +4,7 @@
 #include "engine/base/angles.h"
 #include "engine/base/cyclic_counter.h"
 #include "engine/evaluation/drag_history.h"
+#include "engine/nodes/drag/drag_ties.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/nodes/shapes/solve_geometry_copy.h"
 #include "engine/placement/geometry/geometry_moves.h"
@@ -11,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <ranges>
 
 namespace sketch_solver {
@@ -20,8 +22,8 @@ namespace {
 /// undo finds it as if it had taken part in the later ones.
 constexpr int steps_before_narrowing = 2;
 
-/// A relaxed plan may put all geometry into one cluster, and every step must still be fast.
-constexpr int most_relaxed_geometries = 2000;
+/// All geometry is one cluster when it is pulled, and every step must still be fast.
+constexpr int most_pulled_geometries = 2000;
 
 /// What a drag asks of one geometry.
 struct drag_target {
@@ -114,6 +116,22 @@ bool has_collapsed(const g_node &geometry) {
 
 bool is_unsolved(const listed_geometry &entry) { return entry.geometry->radius_chain_unsolved(); }
 
+/// How far the step has left the geometry from its target. A line may slide along itself.
+double miss_of(const listed_geometry &entry) {
+    const solve_geometry &shape = *entry.geometry->shape;
+    const std::optional<double> radius = entry.geometry->dragged_radius(entry.type);
+    const double size = radius && entry.value ? *radius - *entry.value : 0.0;
+    if (!moves_by_transform(entry.type))
+        return std::abs(size);
+    solve_geometry_copy asked(shape);
+    asked.set_current_transform(target_of(entry).motion);
+    const vector2 way = asked.position() - shape.position();
+    if (shape.kind != GRX_LINE)
+        return std::hypot(way.length(), size);
+    return std::hypot(cross(way, shape.line_direction()),
+                      cross(asked.line_direction(), shape.line_direction()));
+}
+
 /// What has given up its place for a direction that the sketch gives anyway.
 std::vector<g_node *> held_in_vain(listed_geometries listed) {
     std::vector<g_node *> found;
@@ -121,6 +139,12 @@ std::vector<g_node *> held_in_vain(listed_geometries listed) {
         if (entry.geometry->record_flag() == DRAG_TIE_LOOSENED)
             found.push_back(entry.geometry);
     return found;
+}
+
+bool move_as_one(listed_geometries listed) {
+    const transform motion = target_of(listed.front()).motion;
+    return std::ranges::all_of(
+        listed, [&](const listed_geometry &entry) { return target_of(entry).motion == motion; });
 }
 
 bool has_followed(const listed_geometry &entry, drag_request request) {
@@ -170,19 +194,12 @@ drag_outcome node_graph::dynamic_evaluate_core(listed_geometries listed, const d
 
     const bool continues = continues_drag(listed, settings);
     const report_basis basis = continues ? resume_drag() : REPORT_AGAINST_OLDER;
+    if (!continues)
+        has_chosen_drag_plan_ = false;
     bool completed =
-        (continues || plan_drag(listed, settings, settings.mode)) && solve_drag(listed, settings);
-    const auto try_with = [&](drag_start start) {
-        completed = replan_relaxed(listed, settings, basis, start) && solve_drag(listed, settings);
-    };
-    if (completed && !all_done_ && is_impossible_step(listed) && could_give_way())
-        try_with(drag_start::held);
-    // A construction takes only one geometry at a time out of the way of the others.
-    if (completed && !all_done_ && drag_start_ == drag_start::held && is_impossible_step(listed) &&
-        is_worth_one_system(listed))
-        try_with(drag_start::joined);
-    if (completed && may_have_miscounted(listed) && (is_impossible_step(listed) || has_collapsed_circle()))
-        try_with(drag_start::pulled);
+        (continues || plan_drag(listed, settings, drag_plan::held)) && solve_drag(listed, settings);
+    if (completed && !has_chosen_drag_plan_ && asks_for_other_plan(listed))
+        completed = try_other_plan(listed, settings, basis);
     if (!completed) {
         abandon_evaluation();
         return {};
@@ -233,8 +250,8 @@ node_graph::report_basis node_graph::resume_drag() {
     return was_undone_to_initial ? REPORT_AGAINST_OLDER : REPORT_AGAINST_SAVED;
 }
 
-bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settings, solve_mode mode,
-                           drag_start start) {
+bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settings, drag_plan plan,
+                           const drag_history *past) {
     // A drag edits nothing, so the balance holds. Counting it later would cost the drag its plan.
     balance_partition();
     const bool was_counted = balance_computed_;
@@ -242,13 +259,13 @@ bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settin
     balance_computed_ = was_counted;
 
     drag_cache_.store(listed, settings);
-    solve_mode_ = mode;
-    drag_start_ = start;
+    solve_mode_ = settings.mode;
+    drag_plan_ = plan;
     kind_ = settings.full_preparation ? KIND_FULL_DRAG : KIND_DRAG;
-    set_evaluation_mode(MODE_FIRST);
+    set_evaluation_mode(past ? MODE_FIRST_ON_SECOND : MODE_FIRST);
 
     const auto distribute_holding_only_places_of = [&](const std::vector<g_node *> &unturnable) {
-        prepare_fresh();
+        prepare_fresh(past);
         for (const listed_geometry &entry : listed)
             entry.geometry->set_drag_code(entry.type);
         for (g_node *geometry : unturnable)
@@ -256,7 +273,8 @@ bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settin
         return distribute(listed) && !check_abort();
     };
     bool completed = distribute_holding_only_places_of({});
-    if (const std::vector<g_node *> unturnable = held_in_vain(listed); completed && !unturnable.empty()) {
+    if (const std::vector<g_node *> unturnable = held_in_vain(listed);
+        completed && !unturnable.empty() && !pulls(listed)) {
         swap_statuses(REPORT_AGAINST_OLDER);
         clear_evaluated();
         completed = distribute_holding_only_places_of(unturnable);
@@ -269,42 +287,56 @@ bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settin
     return completed;
 }
 
-/// Whether the failure of a step may be the plan's fault. A construction leaves a geometry with a freedom
-/// where it is, although moving it might bring the next one within reach; and a cluster knows nothing of
-/// what is constructed on it.
-bool node_graph::could_give_way() {
-    if (solve_mode_ == GRX_RELAXATION_SOLVE || !current_options().solve_non_algebraic)
-        return false;
-    int involved = 0;
-    bool may_help = false;
-    for_each_planned([&](const g_node &geometry) {
-        const bool is_set_by_the_drag = geometry.record_code() != DRAG_RECORD_NONE &&
-                                        !geometry.record_node() && moves_by_transform(geometry.drag_type());
-        if (geometry.is_held() || geometry.status > NOT_CHANGED || is_set_by_the_drag)
-            return;
-        ++involved;
-        may_help |= geometry.group_query() == GROUP_SOLVED_CLUSTER ||
-                    (!geometry.is_auxiliary_node() && geometry.freedoms > geometry.freedoms_taken_by_links());
-    });
-    return may_help && involved <= most_relaxed_geometries;
+bool node_graph::pulls(listed_geometries listed) const {
+    return drag_plan_ == drag_plan::pulled && !(listed.size() == 1 && listed.front().geometry->is_line());
 }
 
-/// Whether not even the small trial step could be made. Then the freedoms are not where the plan has counted
-/// them: a theorem may tie the dragged geometry down and leave another one free instead.
-bool node_graph::may_have_miscounted(listed_geometries listed) {
-    return trial_broke_down_ && drag_start_ != drag_start::pulled && is_worth_one_system(listed);
+/// How far the dragged geometry is from its targets in all; infinite for a step that cannot be made.
+double node_graph::missed_by(listed_geometries listed) {
+    if (is_impossible_step(listed))
+        return std::numeric_limits<double>::infinity();
+    double missed = 0.0;
+    for (const listed_geometry &entry : listed)
+        missed = std::hypot(missed, miss_of(entry));
+    return missed;
+}
+
+/// What is held keeps the rest as it is drawn, and costs least. But a construction leaves a geometry with a
+/// freedom where it is, although moving it might bring the next one within reach; and a theorem may leave
+/// others free than were counted. Then the drag pulls, for as long as its targets are out of reach.
+bool node_graph::asks_for_other_plan(listed_geometries listed) {
+    const double missed = missed_by(listed);
+    if (drag_plan_ == drag_plan::pulled)
+        return missed <= linear_resolution();
+    if (std::isinf(missed) || has_collapsed_circle())
+        return is_worth_one_system(listed);
+    // Of several that are to go different ways, the first has its way.
+    const bool is_as_near_as_can_be =
+        listed.size() == 1 ? is_pulled(*listed.front().geometry) || !listed.front().geometry->is_point()
+                           : listed.empty() || !move_as_one(listed);
+    return missed > linear_resolution() && !is_as_near_as_can_be && is_worth_one_system(listed);
 }
 
 bool node_graph::is_worth_one_system(listed_geometries listed) {
-    if (listed.empty() || !current_options().solve_non_algebraic)
-        return false;
-    const listed_geometry &first = listed.front();
-    if (!(first.geometry->has_position_kind() || first.geometry->is_line()) ||
-        !moves_by_transform(first.type))
+    // Only the drag itself moves what is held, no plan reaches a radius below zero, and a scalable set would
+    // rather shrink to nothing than stop a pull.
+    const auto is_hopeless = [](const listed_geometry &entry) {
+        const g_node *set = entry.geometry->owning_set();
+        return entry.geometry->is_held() ||
+               (changes_radius(entry.type) && entry.value && *entry.value <= linear_resolution()) ||
+               (set && set->kind() == GRX_SCALABLE_SET && !entry.geometry->is_line());
+    };
+    // No point of a free-form curve can be pulled but its ends.
+    const auto can_be_pulled = [](const listed_geometry &entry) {
+        return !moves_by_transform(entry.type) || entry.geometry->has_position_kind() ||
+               entry.geometry->is_line();
+    };
+    if (!current_options().solve_non_algebraic || std::ranges::any_of(listed, is_hopeless) ||
+        std::ranges::none_of(listed, can_be_pulled))
         return false;
     int planned = 0;
     for_each_planned([&](const g_node &) { ++planned; });
-    return planned <= most_relaxed_geometries;
+    return planned <= most_pulled_geometries;
 }
 
 bool node_graph::has_collapsed_circle() {
@@ -313,23 +345,42 @@ bool node_graph::has_collapsed_circle() {
     return found;
 }
 
-/// After a failed step, makes a plan that solves all doubtful constructions together. The drag keeps its
-/// beginning, from which its matrices count and to which an undo leads.
-bool node_graph::replan_relaxed(listed_geometries listed, const drag_settings &settings, report_basis basis,
-                                drag_start start) {
+bool node_graph::try_other_plan(listed_geometries listed, const drag_settings &settings, report_basis basis) {
+    const drag_plan present = drag_plan_;
+    const double missed =
+        has_collapsed_circle() ? std::numeric_limits<double>::infinity() : missed_by(listed);
+    const auto change_to = [&](drag_plan plan) {
+        return change_plan(listed, settings, basis, plan) && solve_drag(listed, settings);
+    };
+    if (!change_to(present == drag_plan::held ? drag_plan::pulled : drag_plan::held))
+        return false;
+    if (missed_by(listed) <= missed + linear_resolution())
+        return true;
+    has_chosen_drag_plan_ = true;
+    return change_to(present);
+}
+
+/// During a step. The new plan is made where the drag began, from where its matrices count and to where an
+/// undo leads: so the sides are those of the drawing, and nothing depends on the way that the drag has gone.
+bool node_graph::change_plan(listed_geometries listed, const drag_settings &settings, report_basis basis,
+                             drag_plan plan) {
     swap_statuses(basis);
     const drag_history history(*this);
     state_ = STATE_EVALUATED; // so that the plan is dropped, although it may never have been finished
-    if (!plan_drag(listed, settings, GRX_RELAXATION_SOLVE, start))
+    if (!plan_drag(listed, settings, plan, settings.full_preparation ? &history : nullptr))
         return false;
     if (basis == REPORT_AGAINST_SAVED)
         history.restore_initial_statuses();
     if (settings.full_preparation)
         history.restore_motions();
-
-    // The sides have been recorded where the sketch is now, so every step goes on from the last.
-    for_each_geometry([](g_node &geometry) { geometry.set_shape_flag(false); });
-    for_each_dimension([](d_node &dimension) { dimension.access->set_help_mode(false); });
+    for_each_geometry([](g_node &geometry) {
+        // The plan's own geometry may show that of the application.
+        if (const solve_geometry &shown = geometry.shape->source_geometry(); &shown != geometry.shape.get())
+            geometry.set_transform_for_mode(shown.selected_transform());
+        // Every further step starts from there too, and not from where the last has ended.
+        geometry.set_shape_flag(true);
+    });
+    for_each_dimension([](d_node &dimension) { dimension.access->set_help_mode(true); });
     return true;
 }
 
@@ -343,17 +394,6 @@ void node_graph::nudge_listed(listed_geometries listed) {
                        else if (target.radius)
                            entry.geometry->set_dragged_radius(entry.type, *target.radius);
                    });
-}
-
-/// An iteration finds the freedoms where they really are. What it does not take is left for the levels. No
-/// point of a line can be pulled, so that is held, and moves if its holds only repeat what the sketch says.
-bool node_graph::plan_one_system(g_node &pulled) {
-    if (drag_start_ == drag_start::pulled && !pulled.is_line())
-        pulled.relax_drag(true, unknown_list);
-    const scoped_value as_one_system(plans_one_system_, true);
-    const bool completed = partition_levels(false);
-    unresolved_list.move_all_to(unknown_list);
-    return completed;
 }
 
 void node_graph::distribute_drag(listed_geometries listed) {
@@ -407,18 +447,10 @@ bool node_graph::solve_drag(listed_geometries listed, const drag_settings &setti
 bool node_graph::is_impossible_step(listed_geometries listed) {
     if (listed.empty() || std::ranges::all_of(listed, is_unsolved))
         return !listed.empty();
-    // What no plan solves breaks without any failure: the dimensions between frozen geometry, and those that
+    // What no plan solves breaks without any failure: the dimensions between held geometry, and those that
     // the plan, perhaps under another form, counts as surplus.
-    const auto is_frozen = [](const listed_geometry &entry) { return entry.geometry->is_plainly_frozen(); };
-    const bool solved_ones_hold = all_done_ && std::ranges::none_of(listed, is_frozen);
-    const auto holds = [solved_ones_hold](const d_node &dimension) {
-        const bool is_solved = dimension.d_status() == D_SOLVED && !dimension.replaced_by;
-        return !lags_behind_proxy(dimension) &&
-               ((solved_ones_hold && is_solved) || dimension.check_satisfied());
-    };
-
     for (const d_node *dimension : in_focus<d_node>(application_d_list)) {
-        if (holds(*dimension) || dimension->fixedness_class() == FIXEDNESS_FIXED)
+        if (!lags_behind_proxy(*dimension) && dimension->check_satisfied())
             continue;
         if (const evaluation_mode_scope before_the_step(MODE_UNMOVED); dimension->check_satisfied())
             return true;
@@ -435,16 +467,18 @@ void node_graph::take_step_back() {
 
 /// Drags a little on trial, to mark the nodes that move. The real steps solve only those.
 bool node_graph::scan_drag(listed_geometries listed, bool one_matrix) {
+    // The engine's own geometry has been made where the drag began.
+    const evaluation_mode scan_mode =
+        drag_cache_.settings().full_preparation ? MODE_THIRD_ON_SECOND : MODE_THIRD;
     // At a dead centre one way is barred, but not the other.
     for (const double sense : {1.0, -1.0}) {
-        reset_for_drag(listed, MODE_THIRD, STAGE_FIRST);
+        reset_for_drag(listed, scan_mode, STAGE_FIRST);
         set_changed_flags(false);
         for_each_nudge(listed, one_matrix, apply_target, sense);
         disable_links();
         if (!run_node_step(PASS_SCAN))
             return false;
-        trial_broke_down_ = !all_done_ || has_collapsed_circle();
-        if (!trial_broke_down_)
+        if (all_done_ && !has_collapsed_circle())
             break;
     }
     check_results(STAGE_FIRST);

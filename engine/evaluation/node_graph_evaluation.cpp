@@ -2,6 +2,7 @@
 
 #include "engine/base/abort_check.h"
 #include "engine/base/evaluation_switches.h"
+#include "engine/evaluation/drag_history.h"
 #include "engine/evaluation/variable_preparation.h"
 #include "engine/graph/chirality_request.h"
 #include "engine/graph/d_node.h"
@@ -192,11 +193,13 @@ void node_graph::follow_shared_sides() {
     });
 }
 
-void node_graph::prepare_fresh() {
+void node_graph::prepare_fresh(const drag_history *past) {
     context_.reset();
     cluster_counter_ = 1;
     step_state_ = STEP_NONE;
     for_each_geometry([](g_node &geometry) { geometry.reset_transforms(); });
+    if (past)
+        past->go_back();
     for_each_geometry([](g_node &geometry) { geometry.reset_solution(); });
     begin_connections();
     measure_tied_variables(*this);

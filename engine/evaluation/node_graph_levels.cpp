@@ -9,7 +9,7 @@
 #include "engine/graph/d_node.h"
 #include "engine/graph/r_node.h"
 #include "engine/interface/dimension_system_impl.h"
-#include "engine/nodes/drag/drag_record.h"
+#include "engine/nodes/drag/drag_ties.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/sets/set_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
@@ -98,7 +98,8 @@ bool node_graph::distribute(listed_geometries listed) {
     if (drags_against_fixed)
         nudge_listed(listed);
 
-    if (is_dragging() && drag_start_ != drag_start::held && !plan_one_system(*listed.front().geometry))
+    // An iteration finds the freedoms where they really are. What it does not take is left for the levels.
+    if (is_dragging() && drag_plan_ == drag_plan::pulled && !partition_as_one_system())
         return false;
     // In a drag, what is left over may yet be solved when the dragged geometry is loosened.
     if (!partition_levels(!is_dragging() || listed.empty()))
@@ -113,7 +114,7 @@ bool node_graph::distribute(listed_geometries listed) {
 }
 
 bool node_graph::node_pass(listed_geometries listed) {
-    if (is_dragging()) {
+    if (is_dragging() && !pulls(listed)) {
         const drag_record_code code =
             drag_cache_.settings().one_matrix ? DRAG_RECORD_ONE_MATRIX : DRAG_RECORD_DYNAMIC;
         for (const listed_geometry &entry : listed)
@@ -133,16 +134,17 @@ bool node_graph::node_pass(listed_geometries listed) {
 
     if (is_dragging())
         for (const listed_geometry &entry : listed)
-            entry.geometry->prepare_drag();
+            pulls(listed) ? prepare_pull(*entry.geometry) : entry.geometry->prepare_drag();
     else
         count_balance();
     return !check_abort();
 }
 
 bool node_graph::partition_levels(bool analyse) {
-    if (!switches.level_bypass && !plans_one_system_)
-        return level_cycle(*this, analyse).run();
+    return switches.level_bypass ? partition_as_one_system(analyse) : level_cycle(*this, analyse).run();
+}
 
+bool node_graph::partition_as_one_system(bool analyse) {
     for (g_node *geometry : unknown_list.members<g_node>())
         if (set_node *set = as_set(geometry))
             set->prepare_for_clusters();

@@ -155,13 +155,19 @@ TEST(long_drag, asks_the_application_only_for_the_geometry_that_moves) {
     EXPECT_LT(questions, 20);
 }
 
-TEST(long_drag, reports_a_late_failure_as_it_does_an_early_one_and_recovers) {
+TEST(long_drag, goes_as_far_late_as_early_and_comes_back) {
     arm_on_truss early, late;
     early.pull(1, 1.0);
     late.pull(8, 1.0);
-    for (const auto &[reach, expected] : {std::pair{9.0, GRX_DRAG_FAILED}, {2.0, GRX_DRAG_SUCCEEDED}}) {
-        EXPECT_EQ(early.pull(1, reach), expected);
-        EXPECT_EQ(late.pull(1, reach), expected);
+    constexpr double length_of_arm = 10.0;
+    double reached = 1.0;
+    for (const auto &[reach, expected] : {std::pair{9.0, length_of_arm - 6.0}, {2.0, 2.0}}) {
+        const vector2 start = early.hand->position;
+        EXPECT_EQ(early.pull(1, reach), GRX_DRAG_SUCCEEDED);
+        EXPECT_EQ(late.pull(1, reach), GRX_DRAG_SUCCEEDED);
+        EXPECT_NEAR(early.hand->position.x - start.x, expected - reached, 1e-6);
+        EXPECT_NEAR((late.hand->position - early.hand->position).length(), 0.0, 1e-6);
+        reached = expected;
         EXPECT_EQ(late.untold_status(), "");
         for (std::size_t i = 0; i < late.geometries().size(); ++i)
             ASSERT_EQ(late.status(late.geometries()[i]), early.status(early.geometries()[i]));

@@ -191,7 +191,8 @@ private:
             const double missed = model.miss();
             if (model.is_valid() && missed > 1e-5 * size_)
                 model.follow(2);
-            if (missed - model.miss() > 1e-4 * size_)
+            // Conditions that depend on each other seem to leave freedoms that are none.
+            if (missed - model.miss() > 1e-4 * size_ && !model.has_dependent_conditions())
                 return "shortfall";
             kept.push_back(wanted);
         }

@@ -187,6 +187,13 @@ void drag_ties::make_drag_radius() {
     record.radius->set_recorded_value(*present);
 }
 
+void drag_ties::pull() {
+    if (geometry.is_circle_kind() || geometry.kind() == GRX_ELLIPSE)
+        add_drag_constraint(*geometry.new_centre_point_node(graph));
+    else if (geometry.is_point() || geometry.is_set_node())
+        add_drag_constraint(position_source());
+}
+
 void drag_ties::add_drag_constraint(g_node &pulled) {
     g_node &handle = record.position_handle ? *record.position_handle : make_point_handle();
     d_node *constraint = new drag_constraint_d_node(pulled, handle, &graph.internal_d_list);

@@ -46,6 +46,8 @@ public:
     /// Gives the radius that the drag changes a dimension, whose value every step sets.
     void make_drag_radius();
 
+    /// In place of all other ties: the geometry comes as near to its target as the rest allows.
+    void pull();
     /// Lets `pulled`, a point, come as near to the position handle as it can.
     void add_drag_constraint(g_node &pulled);
 
@@ -71,5 +73,10 @@ private:
     d_node &tie(g_node &handle, dimension_type_code type);
     void tie_at_handle_parameter(g_node &handle);
 };
+
+/// Makes the ties of a drag that only pulls. Lines and free-form curves have none: their ends are pulled.
+void prepare_pull(g_node &dragged);
+/// Whether the plan leaves it to a pull how near the geometry comes to its target.
+bool is_pulled(const g_node &dragged);
 
 } // namespace sketch_solver

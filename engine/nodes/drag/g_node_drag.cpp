@@ -141,13 +141,22 @@ void apply_motion(g_node &geometry, drag_type type, const transform &motion, boo
     if (set && is_listed && set->is_plainly_fixed_or_frozen())
         return set->apply_drag(type, motion, std::nullopt, false);
 
-    const transform before = geometry.shape->selected_transform();
-    if (!set && !geometry.record_node() && !geometry.record_partner())
+    transform before = geometry.shape->selected_transform();
+    const bool is_pulled =
+        !geometry.record_node() && !geometry.is_held() && geometry.record_flag() == DRAG_TIE_LOOSENED;
+    if (!set && !geometry.record_node() && !geometry.record_partner() && !is_pulled)
         move_glued_geometry(geometry, motion, is_listed);
     geometry.set_transform_for_mode(motion);
     place_drag_handles(geometry, type);
-    // With a position handle only the handles move; solving lets the geometry follow as far as it can.
-    if (geometry.record_node() || set)
+    // With a position handle only the handles move; solving lets the geometry follow as far as it can. But
+    // nothing keeps a line from sliding along itself, and it takes along what lies on it.
+    if (geometry.is_line() && geometry.record_node() && !set) {
+        const vector2 moved = geometry.shape->line_point();
+        geometry.set_transform_for_mode(before);
+        const vector2 along = geometry.shape->line_direction();
+        before.translate(dot(moved - geometry.shape->line_point(), along) * along);
+    }
+    if (geometry.record_node() || set || is_pulled)
         geometry.set_transform_for_mode(before);
     geometry.mark_scale_dependent();
 }
@@ -161,6 +170,29 @@ void apply_radius(g_node &geometry, drag_type type, double value) {
 }
 
 } // namespace
+
+void prepare_pull(g_node &dragged) {
+    if (dragged.is_auxiliary_node())
+        return;
+    drag_ties ties(dragged);
+    ties.record.code = dragged.is_held() ? DRAG_RECORD_HELD : DRAG_RECORD_DRAGGED;
+    if (dragged.is_held() || is_reshaped_spline(dragged))
+        return;
+    if (moves_by_transform(ties.record.type))
+        ties.pull();
+    if (!ties.record.position_handle)
+        ties.record.role = DRAG_TIE_LOOSENED;
+    if (changes_radius(ties.record.type))
+        ties.make_drag_radius();
+}
+
+bool is_pulled(const g_node &dragged) {
+    if (const g_node *handle = dragged.record_node())
+        for (const link_end *end : handle->links.all())
+            if (end->dimension()->always_satisfied())
+                return true;
+    return false;
+}
 
 // The record
 

@@ -74,6 +74,8 @@ bool cluster_builder::build(equation_walk walk, bool hold_lone_curve) {
         return false;
     cluster.rows = 0;
     cluster.for_each_equation([this](equation &member) { cluster.append_rows(member); });
+    for (equation *pull : cluster.objective.members<equation>())
+        pull->first_row = ROWS_NONE;
     lone_curve_held = hold_lone_curve && fix_lone_curve(cluster);
     number_referred_columns();
     number_member_columns(reduced);

@@ -214,7 +214,7 @@ equation_list *numeric_cluster::equation_list_for(const connector *connection) {
     if (!is_pull && only_serves_a_bound(*connection))
         return analysing ? nullptr : &inactive;
     const d_node *dimension = connection->as_d_node();
-    return dimension && dimension->always_satisfied() && !analysing ? &objective : &equations;
+    return dimension && dimension->always_satisfied() ? &objective : &equations;
 }
 
 void numeric_cluster::regenerate_curves() const {

@@ -54,15 +54,16 @@ TEST(drag, a_point_comes_as_near_as_it_can_and_the_plan_is_kept) {
     }
 }
 
-TEST(drag, goes_on_after_an_impossible_target_a_target_that_is_no_number_and_a_count) {
+TEST(drag, goes_on_after_a_target_out_of_reach_a_target_that_is_no_number_and_a_count) {
     linkage drawing;
     drawing.drag(drawing.b, motion({1.0, 0.0}));
-    for (const double x : {-20.0, std::numeric_limits<double>::quiet_NaN()}) {
-        const vector2 before = drawing.b.position;
-        drawing.drag(drawing.b, motion({x, 0.0}));
-        EXPECT_EQ(drawing.last_drag_result(), GRX_DRAG_FAILED);
-        EXPECT_EQ(drawing.b.position, before);
-    }
+    drawing.drag(drawing.b, motion({-20.0, 0.0}));
+    EXPECT_EQ(drawing.last_drag_result(), GRX_DRAG_SUCCEEDED);
+    EXPECT_TRUE(drawing.is_solved());
+    const vector2 before = drawing.b.position;
+    drawing.drag(drawing.b, motion({std::numeric_limits<double>::quiet_NaN(), 0.0}));
+    EXPECT_EQ(drawing.last_drag_result(), GRX_DRAG_FAILED);
+    EXPECT_EQ(drawing.b.position, before);
     int geometry_freedoms = 0, constrained = 0, rigid = 0;
     drawing.engine().constraint_balance(&geometry_freedoms, &constrained, &rigid);
     EXPECT_EQ(constrained, 3);
