@@ -133,11 +133,6 @@ void midpoint_d_node::convert_to_symmetric() {
     hub = nullptr;
 }
 
-bool midpoint_d_node::repeats_symmetry() const {
-    return first_end_node()->is_line() &&
-           known_bisector(*first_end_node(), *second_end_node(), *third_geometry());
-}
-
 void midpoint_d_node::restore_ends() {
     hub = nullptr;
     replacement_ = nullptr;

@@ -21,8 +21,6 @@ public:
     /// Replaces the hub by a SYMMETRIC of the two ends about a line through the middle. Nothing without a
     /// hub.
     void convert_to_symmetric();
-    /// Whether the ends are two lines that mirror each other in an axis already, on which the middle lies.
-    bool repeats_symmetry() const;
 
     void restore_ends() override;
     d_status_code merge_d_status(d_status_code status) override;

@@ -218,6 +218,7 @@ void rigid_placement::place_axis(link_end &spoke) {
         return;
     // Of two ellipses the centres say all about the axis, so that the directions are implied.
     const known_aspect telling = first.is_line() ? KNOWN_DIRECTION : KNOWN_POSITION;
+    // An axis lies between the centres of two fixed ellipses, whichever way these are turned.
     const hub_code part = first.kind() == GRX_ELLIPSE ? HUB_POSITIONS : HUB_DIRECTIONS;
     if (!knows_bearing(axis) && has_unused(hub, part) && knows(first, telling) && knows(second, telling) &&
         (first.is_line() || lie_apart(first, second))) {

@@ -145,13 +145,11 @@ private:
                     continue;
                 link_end *through_centre = find_link_to_centre(normal, circle);
                 // Tangent and normal cross at right angles, where tangent and circle make a double root that
-                // an iteration finds to half the digits only. So it is the circle that the contact leaves, or
-                // where both are fixed, the tangent.
+                // an iteration finds to half the digits only. So it is the circle that the contact leaves.
                 link_end *on_circle = incidence_of(*contact, circle),
                          *on_tangent = incidence_of(*contact, tangent);
                 if (through_centre && !adds_ &&
-                    (prune_given(on_circle, {&touch, on_tangent, &through_contact, through_centre}) ||
-                     prune_given(&touch, {on_circle, on_tangent, &through_contact, through_centre})))
+                    prune_given(on_circle, {&touch, on_tangent, &through_contact, through_centre}))
                     break;
                 if (through_centre && !adds_)
                     normals_.push_back({tangency, &through_contact, through_centre,

@@ -227,7 +227,7 @@ private:
     }
 
     /// The midline is then held by the parallelism and one of the two middles. Where the drawing shows the
-    /// two lines to cross, it is two corners that are one.
+    /// two lines to cross, a corner of the triangle was drawn twice and never joined.
     void make_parallel_instead(const figure &f, g_node &midline, g_node &model, const halved_segment &first,
                                const halved_segment &second) {
         link_end *implied = find_link_into_set(*second.middle, midline, GRX_COINCIDENT);

@@ -93,10 +93,8 @@ bool rule_midpoint_on_line(graph_contents &graph) {
 bool rule_midpoint_as_symmetry(graph_contents &graph) {
     std::vector<midpoint_d_node *> midpoints;
     for (const midpoint_hub_node *hub : enabled_midpoints(graph))
-        // Two points halfway between two lines lie on one axis, and mostly say how it runs.
-        if (auto *midpoint = static_cast<midpoint_d_node *>(hub->owner_d_node());
-            !hub->keeps_hub() || midpoint->repeats_symmetry())
-            midpoints.push_back(midpoint);
+        if (!hub->keeps_hub())
+            midpoints.push_back(static_cast<midpoint_d_node *>(hub->owner_d_node()));
     for (midpoint_d_node *midpoint : midpoints)
         midpoint->convert_to_symmetric();
     return !midpoints.empty();

@@ -81,16 +81,6 @@ std::pair<link_end *, link_end *> choose_redundant_connection(link_end &first, l
     return keep_order(first) < keep_order(second) ? std::pair(&first, &second) : std::pair(&second, &first);
 }
 
-/// What has gone earlier at an end of the tangency may have gone on the strength of it: it is in doubt too.
-void doubt(const d_node &tangency, connection_set &doubtful) {
-    doubtful.insert(&tangency);
-    for (g_node *end : {tangency.first_end_node(), tangency.second_end_node()})
-        if (!is_crowded(*end))
-            for (const link_end *link : end->links.all())
-                if (link->dimension()->state == PRUNED)
-                    doubtful.insert(link->dimension());
-}
-
 void prune_offset_tangencies(d_node &ring, connection_set &doubtful) {
     g_node &first = *ring.first_end_node(), &second = *ring.second_end_node();
     if (is_crowded(first) || is_crowded(second))
@@ -113,7 +103,7 @@ void prune_offset_tangencies(d_node &ring, connection_set &doubtful) {
             const auto [going, staying] = choose_redundant_connection(touch, other_touch);
             if (staying->is_enabled() && going->is_enabled() &&
                 !going->dimension()->has_flag(D_PARAMETER_NODES) && going->dimension()->retire(PRUNED))
-                doubt(*going->dimension(), doubtful);
+                doubtful.insert(going->dimension());
         }
 }
 

@@ -113,15 +113,12 @@ void name_tangent(equal_lengths &lengths, int id, g_node &first, g_node &second)
     }
 }
 
-/// A line cuts each of two equal circles twice. Whether the points are the same of the two at both. Where the
-/// line nearly touches, the drawing cannot tell, and they may be mirror images instead.
+/// A line cuts each of two equal circles twice. Whether the points are the same of the two at both.
 bool are_cut_alike(const g_node &first, const g_node &second, shifted_circles circles) {
-    constexpr double least_share_of_radius = 0.1;
     const vector2 along = unit_vector(place_of(second) - place_of(first));
     const double here = dot(along, place_of(first) - place_of(*circles.first));
     const double there = dot(along, place_of(second) - place_of(*circles.second));
-    return here * there > 0.0 &&
-           std::min(std::abs(here), std::abs(there)) > least_share_of_radius * radius_of(*circles.first);
+    return here * there > 0.0;
 }
 
 /// A perpendicular to the radius at the rim touches there. This names the radius, which is as long as the

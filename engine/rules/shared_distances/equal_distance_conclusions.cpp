@@ -41,7 +41,6 @@ public:
         kite_rhombus_rule();
         for (const stated_distance &distance : lengths_.distances()) {
             concentric_gap_distances(distance);
-            tangent_as_far_as_the_rim(distance);
             equal_radius_from_shared_distances(distance);
             shared_distance_tangent_points(distance);
         }
@@ -200,26 +199,6 @@ private:
                     (place_of(circle) - place_of(*other)).length() <
                         std::abs(radius_of(circle) - radius_of(*other)))
                     extend_class(gap, circle, *other);
-        }
-    }
-
-    /// A line that is as far from the centre of a circle as a point of its rim touches it.
-    void tangent_as_far_as_the_rim(const stated_distance &height) {
-        if (height.first->is_point() == height.second->is_point() ||
-            height.first->is_line() == height.second->is_line())
-            return;
-        g_node &centre = height.first->is_point() ? *height.first : *height.second;
-        g_node &line = height.other_end(centre);
-        for (const stated_distance *radius : lengths_.distances_at(centre)) {
-            if (!share_class(&height, radius) || !radius->joins_points())
-                continue;
-            g_node *circle = facts_.circle_through(radius->other_end(centre), centre);
-            if (!circle || facts_.meet(*circle, line) || !may_be_tied(*circle, line))
-                continue;
-            circle->add_internal_constraint(GRX_TANGENT, line, graph_.internal_d_list);
-            height.connection->retire(PRUNED);
-            has_changed_ = true;
-            return;
         }
     }
 

@@ -25,8 +25,6 @@ enum length_kind : int {
     CHORD_FROM_DIAMETER,
     CHORD_CLOSING_SEMICIRCLE,
     CHORD_BELOW_TANGENT,
-    IMAGE_IN_PATTERN,
-    STEPS_OF_ROW,
 };
 
 /// The kind, and the labels and sides that say which length of that kind is meant.

@@ -35,9 +35,6 @@ void shared_distance_mirrored(equal_lengths &lengths, int id, g_node &first, g_n
                               measured_from ends);
 void shared_distance_symmetric_points(equal_lengths &lengths, int id, g_node &first, g_node &second);
 
-/// Lengths between instances that a pattern moves to each other.
-void name_distances_in_patterns(equal_lengths &lengths, const graph_contents &graph);
-
 // Equal circles, for the rule in the loop as well
 
 /// A segment of a line between two circles, or a point and a circle, that touch the line at its ends.

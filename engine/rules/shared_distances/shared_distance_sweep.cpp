@@ -1,4 +1,3 @@
-#include "engine/base/solving_context.h"
 #include "engine/rules/shared_distances/shared_distance_figures.h"
 #include "engine/rules/shared_distances/shared_distance_rules.h"
 
@@ -9,8 +8,6 @@ void shared_distance_rules(graph_contents &graph) {
     equal_lengths lengths(graph, facts, equal_lengths::ALL_FIGURES);
     distance_sums sums(lengths);
     centre_distances reaches(lengths);
-    if (current_solving_context().patterned_count > 0)
-        name_distances_in_patterns(lengths, graph);
     lengths.prune_implied_distances();
 
     shared_distance_rhombi(lengths);

@@ -65,11 +65,9 @@ private:
         perpendicular_at_common_contact(circle, tangent, touch);
         perpendicular_between_parallel_tangents(circle, tangent, touch);
         figure f{&touch};
-        // What touches a circle in its centre touches a point.
-        if (g_node *contact = f.crossing(&circle, &tangent); contact && lie_apart(*contact, circle)) {
+        if (g_node *contact = f.crossing(&circle, &tangent); contact) {
             perpendicular_at_tangency(f, circle, tangent, *contact, touch);
             perpendicular_by_congruent_circle(f, circle, tangent, *contact, touch);
-            parallel_axis_between_contacts(f, circle, tangent, *contact);
         }
     }
 
@@ -150,21 +148,6 @@ private:
                 if (is_or_can_be_perpendicular(tangent, second) && f.tangency(&circle, &second))
                     make_perpendicular_instead(f, tangent, second, touch);
             }
-        }
-    }
-
-    /// Two parallel tangents touch a circle at the ends of a diameter, and the axis between these ends is
-    /// parallel, too.
-    void parallel_axis_between_contacts(const figure &tangency, g_node &circle, g_node &tangent,
-                                        g_node &contact) {
-        for (const auto [hub, spoke] : few_neighbours(contact, GRX_SYMMETRIC_SPOKE)) {
-            g_node &opposite = *spoke.other_node(), &axis = *spoke.dimension()->third_geometry();
-            figure f = tangency;
-            f.use(&spoke);
-            link_end *on_circle = incidence_of(opposite, circle);
-            if (on_circle && can_relate(axis, tangent) && lie_apart(contact, opposite) &&
-                f.tangency(&circle, f.parallel_through(&opposite, &tangent)))
-                relate_instead(f, axis, GRX_PARALLEL, tangent, *on_circle);
         }
     }
 

@@ -59,7 +59,7 @@ bool parallel_common_tangents(graph_contents &graph, g_node &circle, const neigh
                 continue;
             for (const auto [other, touches_other] : few_tangent_circles(second)) {
                 figure f{&parallel_touch, &second_touch};
-                // About one centre a common tangent may have any direction.
+                // About one centre, however roughly it was drawn, a common tangent may have any direction.
                 if (second.same_direction_label(parallel) ||
                     !are_drawn_apart(circle, other, radius_of(circle)) ||
                     touches_other.dimension()->is_out_of_play() || !f.tangency(&other, &parallel) ||
