@@ -1,6 +1,7 @@
 #include "engine/rules/symmetry/own_images.h"
 
 #include "engine/base/abort_check.h"
+#include "engine/base/drawn_difference.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/rules/connections/connection_contacts.h"
 #include "engine/rules/symmetry/mirror_searches.h"
@@ -24,10 +25,10 @@ bool has_two_members(const mirror_map &mirrors, const symmetry &pair) {
 
 /// Across the axis a line is its own image.
 bool are_one_line_across(const symmetry &pair) {
-    constexpr double least_cosine = 1.0 / 16.0;
-    return pair.first.is_line() && (pair.first.opposite_direction_label(pair.axis) ||
-                                    std::abs(dot(pair.first.shape->line_direction(),
-                                                 pair.axis.shape->line_direction())) < least_cosine);
+    return pair.first.is_line() &&
+           (pair.first.opposite_direction_label(pair.axis) ||
+            std::abs(dot(pair.first.shape->line_direction(), pair.axis.shape->line_direction())) <
+                least_meant_difference);
 }
 
 class self_symmetric_geometry {

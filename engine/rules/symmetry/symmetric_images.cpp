@@ -3,6 +3,7 @@
 #include "engine/rules/symmetry/symmetry_rules.h"
 
 #include "engine/base/abort_check.h"
+#include "engine/base/drawn_difference.h"
 #include "engine/graph/duplicate_connections.h"
 #include "engine/nodes/planning/two_link_measure.h"
 #include "engine/placement/geometry/closest_points.h"
@@ -53,10 +54,9 @@ using image_ties = small_array<image_tie, most_ties>;
 
 /// Other connections may make two geometries parallel or concentric without the labels knowing.
 bool are_drawn_alike(const image_tie &one, const image_tie &other) {
-    constexpr double least_sine = 1.0 / 16.0;
     const g_node &first = one.far(), &second = other.far();
     if (first.is_line() && second.is_line())
-        return std::abs(cross(first.shape->direction(), second.shape->direction())) < least_sine;
+        return std::abs(cross(first.shape->direction(), second.shape->direction())) < least_meant_difference;
     if (!first.is_point_or_circle() || !second.is_point_or_circle())
         return false;
     if (one.near().is_line())
@@ -109,9 +109,9 @@ bool repeats_contact(const image_tie &centre, const image_tie &one, const image_
         return false;
     if (touched.is_line())
         return centre.far().opposite_direction_label(touched);
-    constexpr double least_sine = 1.0 / 16.0;
     const vector2 normal = place_of(centre.near()) - place_of(point);
-    return std::abs(cross(normal, centre.far().shape->direction())) < least_sine * normal.length();
+    return std::abs(cross(normal, centre.far().shape->direction())) <
+           least_meant_difference * normal.length();
 }
 
 /// Whether one of the three follows from the other two.
