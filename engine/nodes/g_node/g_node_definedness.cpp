@@ -191,12 +191,6 @@ bool measures_across(const d_node &distance, const g_node &line) {
     }
 }
 
-/// Whether a line that touches a curve at a known parameter repeats what an angle says of the curve.
-bool gives_curve_direction(const d_node &link, const g_node &line, const d_node &angle) {
-    return link.type == GRX_PARAMETER_LINK && line.is_line() && angle.is_angular_type() &&
-           link.parameter_nodes[0] && link.parameter_nodes[0]->status == WELL_DEF;
-}
-
 /// Whether two dimensions fix the same thing on the geometry that holds the ends.
 bool connections_equivalent(const link_end &new_end, const link_end &known_end) {
     const d_node *first = new_end.dimension();
@@ -214,9 +208,6 @@ bool connections_equivalent(const link_end &new_end, const link_end &known_end) 
     if (first->type == second->type && same_set_or_identical(first_far, second_far))
         return true;
 
-    if (geometry.is_parametric_or_spline() && (gives_curve_direction(*first, first_far, *second) ||
-                                               gives_curve_direction(*second, second_far, *first)))
-        return true;
     switch (geometry.kind()) {
     case GRX_POINT:
         return parallel_lines(first_far, second_far) || have_one_centre(first_far, second_far) ||

@@ -80,9 +80,6 @@ void bound_by_meetings(const ptr_stack<link_end> &ends, value_functor &walker) {
             meeting met = meeting_nodes(*ends[first], *ends[second]);
             if (!can_join(*met.first, *met.second, met.joining))
                 return;
-            // What was taken for implied, and is missed with the present values, has placed neither.
-            if (met.joining && !met.joining->check_satisfied())
-                return;
             meetings.push_back(met);
         }
 

@@ -76,16 +76,8 @@ placement_level apply_ellipse_radii(g_node &ellipse) {
 /// Whether the line of `end` has the direction that the connection there needs, if it is given that of
 /// `line`.
 bool fits_direction(const link_end &end, const solve_geometry &line) {
-    const d_node &connection = *end.dimension();
-    if (connection.type != GRX_PATTERN_SPOKE)
-        return !connection.is_line_pair_distance() || !end.far_node()->is_line() ||
-               are_parallel(*end.far_node()->shape, line);
-    const g_node *partner = end.other_node();
-    if (!partner || !partner->is_line())
-        return true;
-    const transform steps =
-        motion_of_steps(*pattern_of(connection).shape, spoke_multiplier(connection, *partner));
-    return are_parallel(solve_line({}, steps.rotate_direction(partner->shape->direction())), line);
+    return !end.dimension()->is_line_pair_distance() || !end.far_node()->is_line() ||
+           are_parallel(*end.far_node()->shape, line);
 }
 
 /// A line may take its direction from its own proxy, and keep a distance from another line or be the instance

@@ -34,20 +34,6 @@ bool may_hide_a_motion(const numeric_cluster &cluster) {
            });
 }
 
-/// The radii that no constraint of the cluster has acted on. The stages may leave them as drawn, and another
-/// node solves them.
-unsigned sizes_left_alone(const member_record &record) {
-    const auto is_inactive = [&record](int component) {
-        return record.has_component(component) && record.fixed[component] == component_fix::inactive;
-    };
-    unsigned sizes = 0;
-    if (is_inactive(record.roles.size))
-        sizes |= GRX_RADIUS_UNDERDEFINED | GRX_MAJOR_RADIUS_UNDERDEFINED;
-    if (is_inactive(record.roles.minor_radius))
-        sizes |= GRX_MINOR_RADIUS_UNDERDEFINED;
-    return sizes;
-}
-
 } // namespace
 
 // ---- Groups that are scaled ----
@@ -254,13 +240,6 @@ bool solved_group_node::finish_solution(const finish_options &options) {
     if (!options.report)
         has_trial_failed_ = result == iteration_result::failed;
     if (result == iteration_result::failed) {
-        // Where loose neighbours have left no trial solution, the members must not look as if they had
-        // stayed.
-        if (!options.report && !top_owner()->is_dragging()) {
-            cyclic_counter step;
-            for (const member_record &member : cluster->members)
-                member.node->nudge(step, reach_);
-        }
         return false;
     }
     // A scan cannot tell what a non-linear equation or a bound will pass on elsewhere.
@@ -294,15 +273,12 @@ solution_use solved_group_node::use_of_solution(bool is_result) {
 }
 
 bool solved_group_node::stages_disagree() const {
-    if (has_trial_failed_)
-        return true;
     const auto differs = [this](const member_record &record, double tolerance) {
         if (record.node->is_variable())
             return !record.node->has_direction() && cluster->rows == cluster->unknowns &&
                    !record.node->shape->radii_unchanged();
         return !record.node->is_auxiliary_node() &&
-               (change_mask(*record.node->shape, tolerance, tolerance / cluster->scale) &
-                ~sizes_left_alone(record)) != 0;
+               change_mask(*record.node->shape, tolerance, tolerance / cluster->scale) != 0;
     };
     const double slight = 10.0 * linear_resolution();
     const auto differs_slightly = [&](const member_record &record) { return differs(record, slight); };
@@ -315,14 +291,13 @@ bool solved_group_node::stages_disagree() const {
     };
     if (!cluster->referred.empty() && std::ranges::none_of(cluster->referred, differs_slightly) &&
         std::ranges::any_of(cluster->members, belies_freedom))
-        return !is_moved_as_one();
+        return true;
 
     // What is loose shows as a difference too, but never of such a size.
     constexpr double gross_share = 0.05;
-    return std::ranges::any_of(
-               cluster->members,
-               [&](const member_record &record) { return differs(record, gross_share * cluster->scale); }) &&
-           !is_moved_as_one();
+    return std::ranges::any_of(cluster->members, [&](const member_record &record) {
+        return differs(record, gross_share * cluster->scale);
+    });
 }
 
 std::vector<const member_record *> solved_group_node::isolated_members() const {
@@ -333,15 +308,6 @@ std::vector<const member_record *> solved_group_node::isolated_members() const {
         for (const member_record &record : cluster->members)
             isolated.push_back(&record);
     return isolated;
-}
-
-/// The members float, and the stages have only left them in different places.
-bool solved_group_node::is_moved_as_one() const {
-    ptr_stack<g_node> geometries;
-    for (const member_record &member : cluster->members)
-        if (!member.node->is_auxiliary_node())
-            geometries.push(member.node);
-    return cluster->referred.empty() && is_rigid_motion(geometries);
 }
 
 void solved_group_node::mark_under_defined() {

@@ -84,8 +84,8 @@ public:
     solved_group_node(std::unique_ptr<numeric_cluster> cluster, node_list &owner);
     ~solved_group_node() override;
 
-    /// After both stages: whether they have left the members further apart than their freedoms explain, or
-    /// the first has found no solution.
+    /// After both stages: whether they have left the members further apart than their freedoms explain, as
+    /// where a circle barely crosses the line on which a point lies.
     bool stages_disagree() const;
     /// Only the trial has found no solution. All that hangs on the members then seems to be free.
     bool lacks_trial_solution() const { return has_trial_failed_ && status_is_resolved(status); }
@@ -109,7 +109,6 @@ public:
     const std::unique_ptr<numeric_cluster> cluster;
 
 private:
-    bool is_moved_as_one() const;
     g_node *first_geometry_member() const;
 
     solution_use use_of_solution(bool is_result);

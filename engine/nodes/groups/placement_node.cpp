@@ -22,10 +22,6 @@ bool radius_is_tied_to_centre(const g_node &circle) {
     return false;
 }
 
-bool has_failed(const g_node &group) {
-    return group.status >= NOT_CONSISTENT_DIMENSIONS && group.status <= NOT_CHANGED;
-}
-
 } // namespace
 
 placement_node::placement_node(const ptr_stack<link_end> &leaving_links, group_variant variant,
@@ -128,10 +124,7 @@ placement_level placement_node::place_group(bool follow, transform &motion) cons
 }
 
 bool placement_node::finish_solution(const finish_options &options) {
-    // A failure that has taken the members back tells only the innermost group that they belong to.
-    const g_node *inner_group = first_member().group;
-    if (first_member().status == NOT_CHANGED ||
-        (inner_group && inner_group != this && has_failed(*inner_group)))
+    if (first_member().status == NOT_CHANGED)
         lower_status(NOT_CHANGED);
     if (status != RESOLVED) {
         mark_under_defined();

@@ -179,15 +179,8 @@ void linear_pattern_node::start_from_defining_node() {
 bool linear_pattern_node::links_leave_it_placeable() const {
     int angular = 0;
     int taken = 0;
-    const g_node *line = nullptr;
     for (const link_end *end : links.enabled()) {
         const d_node &connection = *end->dimension();
-        if (const g_node *instance = connection.hub_first_geometry(); instance && instance->is_line()) {
-            // Parallel lines show the same part of the step twice.
-            if (line && line->same_direction_label(*instance))
-                return false;
-            line = instance;
-        }
         angular += connection.is_angular_type() || connection.needs_direction_test();
         taken += connection.freedoms_taken;
     }

@@ -202,14 +202,6 @@ private:
     link_census census_;
 };
 
-/// From the middle of two lines, or from the centre of a ring to which two of its lines belong. Where these
-/// are parallel, it holds that geometry halfway between them.
-bool may_hold_halfway(const link_end &end) {
-    const dimension_type_code type = end.type();
-    return type == GRX_MIDPOINT_SPOKE ||
-           (type == GRX_PATTERN_SPOKE && end.owner_node()->kind() == GRX_CIRCULAR_PATTERN);
-}
-
 /// Whether the spoke holds its geometry on a line that is parallel to the far line of `distance`.
 bool bisector_is_parallel_to(const d_node &spoke, const link_end &distance) {
     const g_node &line = *distance.far_node();
@@ -225,9 +217,9 @@ bool say_the_same(const link_end &first, const link_end &second) {
         return first.far_node()->same_class_for_kind(*second.far_node()) ||
                (first.far_node()->is_ellipse_like() &&
                 first.far_node()->offset_base() == second.far_node()->offset_base());
-    if (may_hold_halfway(first) && second_type == GRX_DISTANCE)
+    if (first_type == GRX_MIDPOINT_SPOKE && second_type == GRX_DISTANCE)
         return bisector_is_parallel_to(*first.dimension(), second);
-    if (first_type == GRX_DISTANCE && may_hold_halfway(second))
+    if (first_type == GRX_DISTANCE && second_type == GRX_MIDPOINT_SPOKE)
         return bisector_is_parallel_to(*second.dimension(), first);
     if (first_type == GRX_MIDPOINT_SPOKE && second_type == GRX_MIDPOINT_SPOKE)
         return static_cast<const midpoint_hub_node *>(first.far_node())

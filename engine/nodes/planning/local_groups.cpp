@@ -146,8 +146,8 @@ int links_on_free_rim(const g_node &circle) {
     return count;
 }
 
-/// Whether another member takes its radius from this circle, and from nothing else. Only once that one has
-/// been taken out, this circle has a radius to choose.
+/// Whether another member takes its radius from this circle, and from nothing else, as the bore of a pipe of
+/// given thickness does. Only once that one has been taken out, this circle has a radius to choose.
 bool gives_radius_to_member(const g_node &circle, const visited_set<g_node> &group) {
     for (const link_end *end : circle.links.enabled())
         if (const link_end *partner = end->partner_end();

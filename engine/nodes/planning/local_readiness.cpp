@@ -25,20 +25,9 @@ bool any_far_waiting(const link_stack &links) {
     return std::ranges::any_of(links, [](const link_end *end) { return is_waiting(*far_body(*end)); });
 }
 
-/// The instances of a ring, like the ends of a midpoint relation, hold its centre on a line.
-bool comes_from_ring(const link_end &end) {
-    return has_type(end, GRX_PATTERN_SPOKE) && end.owner_node()->kind() == GRX_CIRCULAR_PATTERN;
-}
-
-/// Adds what a link really depends on: its far node, or behind a midpoint hub or that of a ring the two other
-/// geometries.
+/// Adds what a link really depends on: its far node, or behind a midpoint hub the two other geometries.
 void hub_dependents(const g_node &geometry, const link_end &end, geometry_list &dependents) {
     g_node *far = far_body(end);
-    if (comes_from_ring(end)) {
-        dependents.push_back(end.dimension()->hub_first_geometry()->rigid_body());
-        dependents.push_back(end.dimension()->hub_second_geometry()->rigid_body());
-        return;
-    }
     if (!far->is_midpoint_hub()) {
         dependents.push_back(far);
         return;
@@ -146,8 +135,7 @@ private:
     }
 
     local_readiness from_two(const link_end &first, const link_end &second) const {
-        if (is_degenerate(first, second) || just_reaches_ring(first, second) ||
-            just_reaches_ring(second, first))
+        if (is_degenerate(first, second))
             return READINESS_NOT_LOCAL;
         if (!strict_)
             return READINESS_READY;
@@ -167,27 +155,10 @@ private:
 
         if (may_slide_out_of_reach(first, second) || may_slide_out_of_reach(second, first))
             return READINESS_FAR_UNKNOWN;
-        const auto holds_middle = [](const link_end &end) {
-            return has_type(end, GRX_MIDPOINT_SPOKE) || comes_from_ring(end);
-        };
+        const auto holds_middle = [](const link_end &end) { return has_type(end, GRX_MIDPOINT_SPOKE); };
         const bool is_middle_at_distance = (is_distance_like(first) && holds_middle(second)) ||
                                            (is_distance_like(second) && holds_middle(first));
         return ready_unless(is_middle_at_distance && !all_held_or_double_tied(dependents));
-    }
-
-    /// Whether the centre of a ring is drawn as far from a point as the distance to it allows on the line on
-    /// which two loose instances hold it. These may be drawn a hair too far away, and have to take part.
-    bool just_reaches_ring(const link_end &spoke, const link_end &distance) const {
-        if (!comes_from_ring(spoke) || !spoke.dimension()->hub_first_geometry()->is_line() ||
-            !is_distance_like(distance) || !distance.far_node()->is_point_or_circle())
-            return false;
-        geometry_list dependents;
-        hub_dependents(geometry_, spoke, dependents);
-        dependents.push_back(far_body(distance));
-        const vector2 way = spoke.owner_node()->shape->position() - distance.far_node()->shape->position();
-        const vector2 along = centre_locus_line(instances_of(*spoke.dimension())).direction();
-        return std::abs(dot(way, along)) < least_meant_difference * way.length() &&
-               !std::ranges::all_of(dependents, [](const g_node *body) { return body->is_held(); });
     }
 
     /// A symmetry that has given up its positions holds a centre on a line through the other image. While
@@ -309,26 +280,13 @@ private:
             return ready_unless(strict_ && any_far_waiting(links_));
         if (!geometry_.is_point() && !geometry_.is_circle_kind())
             return READINESS_NOT_LOCAL;
-        g_node &circle = is_group() ? free_circle_in_group() : geometry_;
-        if (triple_is_degenerate(circle) ||
-            triangle_case(circle, *links_.get(0), *links_.get(1), *links_.get(2)))
+        if (triple_is_degenerate() ||
+            triangle_case(geometry_, *links_.get(0), *links_.get(1), *links_.get(2)))
             return READINESS_NOT_LOCAL;
         return ready_unless(strict_ && (any_far_waiting(links_) || !far_triangle_is_rigid()));
     }
 
-    /// The member whose radius three links choose. The group itself may go by the name of another.
-    g_node &free_circle_in_group() const {
-        for (const link_end *end : links_)
-            if (g_node &member = *end->owner_node();
-                !end->treats_node_as_point() && member.free_circle_group_test(geometry_.placement_variant))
-                return member;
-        return geometry_;
-    }
-
-    bool triple_is_degenerate(const g_node &circle) const {
-        const auto acts_on_centre = [&circle](const link_end &end) {
-            return end.point_like_toward_circle(circle);
-        };
+    bool triple_is_degenerate() const {
         int alike_pairs = 0;
         for (int index = 0; index < 3; ++index) {
             const link_end &one = *links_.get(index);
@@ -336,7 +294,8 @@ private:
             if (!one.far_node()->same_class_for_kind(*other.far_node()))
                 continue;
             ++alike_pairs;
-            if (!acts_on_centre(one) && !acts_on_centre(other) && !branch_pair_distinct(circle, one, other))
+            if (!acts_on_centre(one) && !acts_on_centre(other) &&
+                !branch_pair_distinct(geometry_, one, other))
                 return true;
         }
         return alike_pairs == 3 ||

@@ -23,73 +23,13 @@
 namespace sketch_solver {
 namespace {
 
-bool share_one_value(const d_node &first, const d_node &second) {
-    return first.is_shared_distance() && second.is_shared_distance() &&
-           first.value_node() == second.value_node();
-}
-
-/// A line that has its distance from one centre twice can still turn about that.
-bool hold_about_one_centre(const link_end &first, const link_end &second) {
-    return first.owner_node()->is_line() && first.dimension()->freedoms_taken == 1 &&
-           second.dimension()->freedoms_taken == 1 && first.owner_node() == second.owner_node() &&
-           first.far_node()->same_position_label(*second.far_node());
-}
-
-/// What is equally far from two places that lie close together swings far, too.
-double measure_between_places(g_node &geometry) {
-    constexpr int most_links = 4;
-    const link_stack links = involved_links(geometry);
-    const vector2 place = geometry.shape->position();
-    const auto way_to = [place](const link_end &link) {
-        return closest_point(place, *link.far_node()->shape).value_or(place) - place;
-    };
-    double least = always_placeable;
-    for (int one = 0; one < links.size() && links.size() <= most_links; ++one)
-        for (int other = 0; other < one; ++other) {
-            const link_end &first = *links.get(one), &second = *links.get(other);
-            if (hold_about_one_centre(first, second))
-                return not_held;
-            if (share_one_value(*first.dimension(), *second.dimension()))
-                least = std::min(least,
-                                 measure_of_leverage(way_to(first).length(), way_to(first) - way_to(second)));
-        }
-    return least;
-}
-
 /// The smallest singular value of the cluster's equations over the largest.
 double condition_of(local_cluster &&cluster) {
     double ratio = not_held;
     return cluster.solve(&ratio, false) == analysis_result::accepted ? ratio : not_held;
 }
 
-/// From the centre of the circle to where it touches the line or circle.
-vector2 way_to_contact(const solve_geometry &circle, const solve_geometry &touched) {
-    const vector2 centre = circle.position();
-    if (touched.kind != GRX_CIRCLE)
-        return unit_vector(closest_point(centre, touched).value_or(centre) - centre);
-    const vector2 between = touched.position() - centre;
-    const bool lies_inside =
-        touched.circle_radius() > circle.circle_radius() && between.length() < touched.circle_radius();
-    return unit_vector(lies_inside ? -between : between);
-}
-
-/// Two curves that a circle touches at one place let it take any size there, and none but 0 if they cross.
-bool touches_twice_at_one_place(const link_stack &links) {
-    std::vector<vector2> contacts;
-    for (const link_end *end : links) {
-        const g_node &circle = *end->owner_node();
-        if (!has_type(*end, GRX_TANGENT) || !circle.is_free_circle())
-            continue;
-        const vector2 contact = way_to_contact(*circle.shape, *end->far_node()->shape);
-        if (std::ranges::any_of(
-                contacts, [&](vector2 known) { return (known - contact).length() < least_meant_difference; }))
-            return true;
-        contacts.push_back(contact);
-    }
-    return false;
-}
-
-/// Whether the circle passes through the corner of two lines or circles that it touches, and so must shrink
+/// Whether the circle passes through the corner of two lines that it touches, and so must shrink
 /// to a point.
 bool is_fillet_corner(g_node &circle) {
     link_stack tangents;
@@ -103,8 +43,7 @@ bool is_fillet_corner(g_node &circle) {
     return std::ranges::any_of(points_on_circle, [&](const link_end *on_circle) {
         g_node &point = *on_circle->far_node();
         const auto passes_through_point = [&](const link_end *tangent) {
-            const g_node &touched = *tangent->far_node();
-            return (touched.is_line() || touched.is_circle_kind()) && find_coincident_link(point, touched);
+            return tangent->far_node()->is_line() && find_coincident_link(point, *tangent->far_node());
         };
         return point.is_point() && !is_crowded(point) &&
                std::ranges::count_if(tangents, passes_through_point) >= 2;
@@ -155,11 +94,9 @@ double measure_without_direction(const g_node &line) {
 }
 
 double link_measure(g_node &geometry) {
-    if (set_node *set = as_set(&geometry))
-        return set->firmness().value_or(always_placeable);
     if (geometry.is_circle_kind() && is_fillet_corner(geometry))
         return put_off_to_the_last;
-    if (geometry.is_auxiliary_node() || geometry.is_pattern_node())
+    if (geometry.is_auxiliary_node() || geometry.is_pattern_node() || geometry.is_set_node())
         return always_placeable;
 
     link_stack links;
@@ -167,8 +104,6 @@ double link_measure(g_node &geometry) {
         if (!has_type(*end, GRX_EQUAL_RADIUS) && !has_type(*end, GRX_PARAMETER_LINK))
             links.push(end);
 
-    if (touches_twice_at_one_place(links))
-        return not_held;
     const bool is_ellipse = geometry.kind() == GRX_ELLIPSE;
     switch (links.size()) {
     case 0:
@@ -258,9 +193,9 @@ double local_measure_of(g_node &geometry) {
     case LOCAL_LINE_CLUSTER:
     case LOCAL_CLUSTER:
         // The measure was found when its readiness was judged.
-        return std::min(geometry.measure, measure_between_places(geometry));
+        return geometry.measure;
     default:
-        return std::min(link_measure(geometry), measure_between_places(geometry));
+        return link_measure(geometry);
     }
 }
 

@@ -50,7 +50,8 @@ bool is_true_middle(const link_end &spoke, const link_end &other) {
            find_coincident_link(*connection.hub_second_geometry(), line);
 }
 
-/// Two lines of a ring hold its centre on one of their bisectors.
+/// Two lines of a ring hold its centre on one of their bisectors. Where half a turn takes one side of a plate
+/// to the other, that runs halfway between these, and a distance from either may say the same.
 bool holds_ring_on_bisector(const link_end &end) {
     return has_type(end, GRX_PATTERN_SPOKE) && end.owner_node()->kind() == GRX_CIRCULAR_PATTERN &&
            end.dimension()->hub_first_geometry()->is_line() && end.dimension()->needs_position_test();

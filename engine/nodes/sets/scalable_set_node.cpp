@@ -141,17 +141,6 @@ local_solve_code scalable_set_node::classify_local_solve(g_node **out_node, ptr_
     return split != LOCAL_NONE ? split : classify_by_counting(*this, census);
 }
 
-local_readiness scalable_set_node::local_solve(g_node **out_node, bool allow_centre_split) {
-    const local_readiness readiness = set_node::local_solve(out_node, allow_centre_split);
-    // What its connections lead to might have to give way.
-    const auto leads_to_movable = [](const link_end *end) {
-        return !is_direct(end) && !end->far_node()->is_held();
-    };
-    return local_code == LOCAL_DIRECT && std::ranges::any_of(constraining_links(), leads_to_movable)
-               ? READINESS_FAR_UNKNOWN
-               : readiness;
-}
-
 void scalable_set_node::place_as_it_stands(node_list &resolved, node_list &candidates,
                                            node_list &connections) {
     if (is_fixed() && fix_state == FIX_FREE && freedom_split().free.total() > 0)
@@ -203,17 +192,6 @@ transform scalable_set_node::nudge_motion(double step, double scale) const {
     transform motion = set_node::nudge_motion(step, scale);
     motion.scale_about(centre(), 1.0 + growth_per_radian * std::abs(motion.angle()));
     return motion;
-}
-
-std::optional<double> scalable_set_node::firmness() {
-    const ptr_stack<link_end> constraining = constraining_links();
-    if (std::ranges::all_of(constraining, is_direct))
-        return std::nullopt;
-    std::vector<link_end *> placing(constraining.begin(), constraining.end());
-    for (const g_node *member : members.members<g_node>())
-        for (link_end *end : member->radius_links.enabled())
-            placing.push_back(end);
-    return set_cluster(*this, placing).firmness();
 }
 
 placement_level scalable_set_node::solve_from_links(const finish_options &options) {

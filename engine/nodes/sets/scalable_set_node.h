@@ -41,9 +41,7 @@ public:
     int radius_freedoms() const override;
     local_solve_code classify_local_solve(g_node **out_node, ptr_stack<link_end> *links_out,
                                           bool allow_centre_split) override;
-    local_readiness local_solve(g_node **out_node, bool allow_centre_split) override;
     void transform_by_current(const transform &motion, bool record = false) override;
-    std::optional<double> firmness() override;
 
 private:
     void place_as_it_stands(node_list &resolved, node_list &candidates, node_list &connections) override;

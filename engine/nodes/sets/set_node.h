@@ -105,9 +105,6 @@ public:
     /// The mean of the members' positions.
     vector2 centre() const;
 
-    /// How firmly its connections hold a set that is placed by them; nothing when that is no question.
-    virtual std::optional<double> firmness() { return std::nullopt; }
-
 protected:
     set_node(void *application, node_list &owner, geometry_type_code set_kind);
 

@@ -15,12 +15,6 @@ set_cluster::set_cluster(g_node &set, std::span<link_end *const> placing)
     }
 }
 
-std::optional<double> set_cluster::firmness() {
-    double ratio = 0.0;
-    return numeric_cluster::solve(&ratio, {}) == analysis_result::accepted ? std::optional(ratio)
-                                                                           : std::nullopt;
-}
-
 placement_level set_cluster::solve(bool follow) {
     set_scale();
     if (!has_converged(iterate({.pre_move = follow, .restore = true})))

@@ -3,8 +3,6 @@
 #include "engine/base/placement_level.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 
-#include <optional>
-
 namespace sketch_solver {
 
 /// A set as the only unknown, against geometry that stands. Planning has counted its connections, so there is
@@ -16,10 +14,6 @@ public:
 
     /// It has been gathered when it was made.
     void gather() override {}
-
-    /// How firmly the connections hold the set: the smallest singular value of their equations over the
-    /// largest. Nothing when they are no matter for an analysis.
-    std::optional<double> firmness();
 
     /// Leaves the set where it was when that fails. With `follow` it starts from the motion of its
     /// neighbours.
