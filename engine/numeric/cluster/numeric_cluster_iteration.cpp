@@ -151,8 +151,8 @@ public:
         }
         if (cluster_.drag || cluster_.gives_way_to_bounds)
             stop_at_bounds();
-        if (!cluster_.drag && is_solved())
-            restore_dropped_constraints();
+        if (is_solved())
+            cluster_.drag ? pull_against_all_constraints() : restore_dropped_constraints();
         cluster_.held_bounds.clear();
         cluster_.gives_way_to_bounds = false;
         if (options_.restore && !is_solved())
@@ -239,6 +239,15 @@ private:
         const scoped_value as_stated(cluster_.takes_contacts_as_stated, true);
         // The drawing is nearer to where they all hold than another solution of the rest is.
         solve_all_together(misses_dropped);
+    }
+
+    /// What was implied where the drag began, as the width of a rectangle by its equal sides, need not be so
+    /// where the pull leads.
+    void pull_against_all_constraints() {
+        if (!misses_constraint(constraint_state::redundant))
+            return;
+        const all_constraints_in_force scope(cluster_);
+        start_again(is_lone_curve_);
     }
 
     void solve_all_together(bool from_start) {

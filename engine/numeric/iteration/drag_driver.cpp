@@ -5,6 +5,7 @@
 #include "engine/base/resolution_context.h"
 #include "engine/numeric/curves/dependence_equation.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
+#include "engine/numeric/iteration/damped_descent.h"
 #include "engine/numeric/iteration/iteration_storage.h"
 #include "engine/numeric/iteration/newton_driver.h"
 
@@ -74,8 +75,11 @@ iteration_result drag_driver::run() {
             raise_damping();
         }
     }
-    return stepper.converged(accuracy::rounding) ? iteration_result::converged
-                                                 : iteration_result::within_resolution;
+    if (stepper.converged(accuracy::rounding))
+        return iteration_result::converged;
+    // The pull leads beside a double root as far as the resolution allows, which is far enough to be seen.
+    refine_singular_solution(stepper);
+    return iteration_result::within_resolution;
 }
 
 /// The equations hold at the start unless the same drag has moved geometry that the cluster refers to.
