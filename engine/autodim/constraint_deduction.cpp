@@ -174,7 +174,7 @@ int deduce_constraints(dimension_system_impl &instance, drawing_tolerances toler
     if ((given.empty() && has_more_ends) || (given.size() == 1 && type == GRX_EQUAL_DISTANCE))
         return 0;
 
-    const evaluation_mode_scope as_drawn(MODE_UNMOVED);
+    const evaluation_mode_scope as_drawn(MODE_DRAWN);
     identical_analyser analyser(type, tolerances);
     if (given.size() < 2 || (given.size() == 2 && has_more_ends)) {
         search_sketch(instance, analyser, given);

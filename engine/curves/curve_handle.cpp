@@ -12,22 +12,22 @@ namespace sketch_solver {
 
 namespace {
 
-bool second_stage_shows() { return composes_second_transform(current_evaluation_mode()); }
+bool starts_at_way_back() { return counts_from_start(current_evaluation_mode()); }
 
-bool third_is_selected() { return writes_third_transform(current_evaluation_mode()); }
+bool trial_is_selected() { return writes_trial(current_evaluation_mode()); }
 
 } // namespace
 
 curve_handle::curve_handle(const solve_geometry &followed)
     : curve(followed.is_ellipse_like() ? &followed : nullptr) {}
 
-vector2 &curve_handle::selected() { return third_is_selected() ? third : first; }
-const vector2 &curve_handle::selected() const { return third_is_selected() ? third : first; }
+vector2 &curve_handle::selected() { return trial_is_selected() ? trial : result; }
+const vector2 &curve_handle::selected() const { return trial_is_selected() ? trial : result; }
 
-vector2 curve_handle::reference_place() const { return second_stage_shows() ? base + second : base; }
+vector2 curve_handle::reference_place() const { return starts_at_way_back() ? base + way_back : base; }
 
 vector2 curve_handle::current_place() const {
-    return current_evaluation_mode() == MODE_UNMOVED ? base : reference_place() + selected();
+    return current_evaluation_mode() == MODE_DRAWN ? base : reference_place() + selected();
 }
 
 vector2 curve_handle::point_at(vector2 place) const { return curve ? curve->evaluate(place.x).point : place; }
@@ -113,57 +113,57 @@ void curve_handle::nudge(double step, double distance) {
 }
 
 void curve_handle::reset_displacements() {
-    first = second = third = {};
+    result = way_back = trial = {};
     state = adaptor_state::reset;
 }
 
-void curve_handle::commit_step(bool keep_first) {
+void curve_handle::commit_step(bool keep_result) {
     // Each of the two working displacements is committed at most once per move.
     const adaptor_state committed =
-        third_is_selected() ? adaptor_state::committed_third : adaptor_state::committed_first;
+        trial_is_selected() ? adaptor_state::committed_trial : adaptor_state::committed_result;
     if (state == adaptor_state::reset || state == committed)
         return;
     state = committed;
-    if (third_is_selected())
-        third = keep_first ? first : -second;
+    if (trial_is_selected())
+        trial = keep_result ? result : -way_back;
 
     const bool from_saved_solution = current_mode_record().from_saved_solution;
     switch (current_evaluation_mode()) {
-    case MODE_UNMOVED:
+    case MODE_DRAWN:
         break;
-    case MODE_FIRST:
-        second = from_saved_solution ? -first : first;
-        first = {};
+    case MODE_RESULT:
+        way_back = from_saved_solution ? -result : result;
+        result = {};
         break;
-    case MODE_FIRST_ON_SECOND:
-    case MODE_THIRD_ON_SECOND:
-        second = -selected();
+    case MODE_RESULT_FROM_START:
+    case MODE_TRIAL_FROM_START:
+        way_back = -selected();
         if (starts_fresh || from_saved_solution)
             selected() = {};
         break;
-    case MODE_THIRD:
-    case MODE_THIRD_AGAINST_FIRST:
-        third = {};
+    case MODE_TRIAL:
+    case MODE_TRIAL_AGAINST_RESULT:
+        trial = {};
         break;
     }
 }
 
-void curve_handle::reset_selected(bool cancel_second) {
-    selected() = cancel_second && second_stage_shows() ? -second : vector2{};
+void curve_handle::reset_selected(bool cancel_way_back) {
+    selected() = cancel_way_back && starts_at_way_back() ? -way_back : vector2{};
     state = adaptor_state::moved;
 }
 
 void curve_handle::invert_selected() {
     selected() = -selected();
-    if (curve && second_stage_shows())
-        second = {};
+    if (curve && starts_at_way_back())
+        way_back = {};
     state = adaptor_state::moved;
 }
 
 void curve_handle::exchange_selected() {
-    if (!second_stage_shows())
+    if (!starts_at_way_back())
         return;
-    second = -std::exchange(selected(), -second);
+    way_back = -std::exchange(selected(), -way_back);
     state = adaptor_state::moved;
 }
 

@@ -62,11 +62,11 @@ public:
 
     void reset_displacements();
 
-    /// Ends a stage. With `keep_first`, the modes that select the third displacement start it from the first.
-    void commit_step(bool keep_first);
+    /// Ends a stage. With `keep_result`, the trial starts from the result.
+    void commit_step(bool keep_result);
 
-    /// Clears the selected displacement; with `cancel_second` it takes back the stage underneath as well.
-    void reset_selected(bool cancel_second);
+    /// Clears the selected displacement; with `cancel_way_back` it takes back the stage underneath as well.
+    void reset_selected(bool cancel_way_back);
     void invert_selected();
 
     /// Exchanges the present stage with the one underneath, each reversed.
@@ -80,11 +80,11 @@ public:
     /// Set by the dimension that owns the handle: solving must leave the point where it is.
     bool held = false;
     /// The same for a whole evaluation: the parameter is fixed.
-    bool used = false;
-    bool is_fixed() const { return held || used; }
+    bool parameter_is_fixed = false;
+    bool is_fixed() const { return held || parameter_is_fixed; }
 
 private:
-    enum class adaptor_state { committed_first, committed_third, moved, reset };
+    enum class adaptor_state { committed_result, committed_trial, moved, reset };
 
     vector2 &selected();
     const vector2 &selected() const;
@@ -98,9 +98,9 @@ private:
     // A place is a position in the plane, or a parameter in its x coordinate.
     const solve_geometry *curve = nullptr;
     vector2 base;
-    vector2 first;
-    vector2 second;
-    vector2 third;
+    vector2 result;
+    vector2 way_back;
+    vector2 trial;
     adaptor_state state = adaptor_state::reset;
 };
 

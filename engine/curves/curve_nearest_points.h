@@ -9,7 +9,8 @@
 
 namespace sketch_solver {
 
-/// Where the normal of `curve` passes through `point`. An ellipse always has such a place.
+/// Where the normal of `curve` passes through `point`: from a `start` on the far side the farthest place, and
+/// not the closest. An ellipse always has such a place.
 param_result closest_point_on_curve(vector2 point, double start, const solve_geometry &curve);
 
 /// Where the tangent of `curve` is parallel to the unit vector `direction`.

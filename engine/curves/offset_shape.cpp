@@ -55,7 +55,7 @@ bool offset_shape::is_within(double limit) const {
 }
 
 bool offset_shape::radii_unchanged() const {
-    const double change = transforms[FIRST_TRANSFORM].offset_1 - transforms[THIRD_TRANSFORM].offset_1;
+    const double change = transforms[RESULT_MOTION].offset_1 - transforms[TRIAL_MOTION].offset_1;
     return base.radii_unchanged() && std::abs(change) < linear_resolution();
 }
 

@@ -17,7 +17,7 @@ bool is_marked_as_a_precaution(const g_node &geometry) {
 }
 
 bool is_moved(const g_node &geometry) {
-    return geometry.drag || !geometry.shape->transform_at(THIRD_TRANSFORM).is_full_identity() ||
+    return geometry.drag || !geometry.shape->transform_at(TRIAL_MOTION).is_full_identity() ||
            (geometry.is_scale_dependent() && !is_marked_as_a_precaution(geometry)) ||
            (geometry.group && geometry.group->is_scale_dependent());
 }

@@ -44,7 +44,7 @@ private:
 /// them. Valid as long as the plan and the marks of its scan.
 class drag_focus {
 public:
-    /// Expects the third transforms as the scan has left them.
+    /// Expects the trial as the scan has left it.
     explicit drag_focus(const node_graph &partition);
 
     /// The members of one of the partition's lists that are in focus, ending with a null.

@@ -7,7 +7,7 @@ namespace sketch_solver {
 drag_history::drag_history(node_graph &partition) {
     partition.for_each_geometry([this](g_node &geometry) {
         if (!geometry.is_temporary())
-            geometries_.push_back({&geometry, geometry.shape->second_transform(), geometry.reported_status,
+            geometries_.push_back({&geometry, geometry.shape->way_back(), geometry.reported_status,
                                    geometry.reported_public_status, geometry.reported_underdefined_word});
     });
     partition.for_each_application_connection([this](connector &connection) {

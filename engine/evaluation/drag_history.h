@@ -18,7 +18,7 @@ public:
 
     /// The statuses that an undo to the initial solution brings back.
     void restore_initial_statuses() const;
-    /// Shows all where it was when the drag began. Expects MODE_FIRST_ON_SECOND, and no motions.
+    /// Shows all where it was when the drag began. Expects MODE_RESULT_FROM_START, and no motions.
     void go_back() const;
     /// The motions of geometry and help points up to the last step.
     void restore_motions() const;

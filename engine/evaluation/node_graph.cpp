@@ -77,7 +77,7 @@ bool is_radius_type(dimension_type_code type) {
 
 node_graph::node_graph(dimension_system_impl &instance)
     : graph_contents(instance.serials), instance_(instance) {
-    context_.mode_record.mode = MODE_FIRST;
+    context_.mode_record.mode = MODE_RESULT;
     context_.mode_record.zero_tolerance = instance.context.initial_zero_tolerance();
 }
 
@@ -326,7 +326,7 @@ void node_graph::finish_value_access() {
 }
 
 bool node_graph::has_motion_to_report() const {
-    return pending_report_ != REPORT_NOTHING && context_.mode_record.mode != MODE_UNMOVED;
+    return pending_report_ != REPORT_NOTHING && context_.mode_record.mode != MODE_DRAWN;
 }
 
 hand_over node_graph::hand_over_occasion() const {
@@ -334,8 +334,8 @@ hand_over node_graph::hand_over_occasion() const {
     if (reports_undo_)
         return spans_all_steps ? hand_over::undo_to_initial : hand_over::undo_to_previous;
     // A step that is solved on top of the last one leaves no way back beyond it.
-    return spans_all_steps || context_.mode_record.mode == MODE_FIRST ? hand_over::first_solution
-                                                                      : hand_over::further_solution;
+    return spans_all_steps || context_.mode_record.mode == MODE_RESULT ? hand_over::first_solution
+                                                                       : hand_over::further_solution;
 }
 
 void node_graph::send_solution() {

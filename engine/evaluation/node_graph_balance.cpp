@@ -142,9 +142,9 @@ balance_record node_graph::balance_partition() {
     push_node_shapes();
     update_connection_values_for(OPERATION_EVALUATE);
 
-    // The rules run on the third transforms, so that the last motion can still be undone.
+    // The rules run on the trial, so that the last motion can still be undone.
     const status_snapshot statuses(*this);
-    const evaluation_mode_scope trial(MODE_THIRD);
+    const evaluation_mode_scope trial(MODE_TRIAL);
     context_.reset();
     for_each_geometry([](g_node &geometry) {
         geometry.reset_saved_transforms_and_level(STAGE_FIRST);

@@ -82,7 +82,7 @@ bool node_graph::re_evaluate_changes(evaluation_mode mode) {
     const bool scans = step_state_ == STEP_NONE || step_state_ == STEP_OUTDATED;
     if (scans) {
         set_changed_flags(false);
-        prepare_lists(mode == MODE_FIRST_ON_SECOND ? MODE_THIRD_ON_SECOND : MODE_THIRD, STAGE_FIRST);
+        prepare_lists(mode == MODE_RESULT_FROM_START ? MODE_TRIAL_FROM_START : MODE_TRIAL, STAGE_FIRST);
         nudge_changed_values(linear_resolution() / std::sqrt(angular_resolution()) * 1.92837465);
         const bool completed = run_node_step(PASS_SCAN);
         nudge_changed_values(0.0);

@@ -110,7 +110,7 @@ bool has_collapsed(const g_node &geometry) {
     const auto is_tiny = [&] { return geometry.shape->circle_radius() < 10.0 * linear_resolution(); };
     if (geometry.kind() != GRX_CIRCLE || !is_tiny())
         return false;
-    const evaluation_mode_scope before_the_stage(MODE_UNMOVED);
+    const evaluation_mode_scope before_the_stage(MODE_DRAWN);
     return !is_tiny();
 }
 
@@ -262,7 +262,7 @@ bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settin
     solve_mode_ = settings.mode;
     drag_plan_ = plan;
     kind_ = settings.full_preparation ? KIND_FULL_DRAG : KIND_DRAG;
-    set_evaluation_mode(past ? MODE_FIRST_ON_SECOND : MODE_FIRST);
+    set_evaluation_mode(past ? MODE_RESULT_FROM_START : MODE_RESULT);
 
     const auto distribute_holding_only_places_of = [&](const std::vector<g_node *> &unturnable) {
         prepare_fresh(past);
@@ -429,7 +429,7 @@ bool node_graph::solve_drag(listed_geometries listed, const drag_settings &setti
     if (scans && !scan_drag(listed, settings.one_matrix))
         return false;
 
-    reset_for_drag(listed, settings.full_preparation ? MODE_FIRST_ON_SECOND : MODE_FIRST,
+    reset_for_drag(listed, settings.full_preparation ? MODE_RESULT_FROM_START : MODE_RESULT,
                    scans ? STAGE_SECOND : STAGE_FIRST);
     for (const listed_geometry &entry : std::views::reverse(listed))
         if (entry.geometry->status == RESOLVED || entry.geometry->is_held())
@@ -452,7 +452,7 @@ bool node_graph::is_impossible_step(listed_geometries listed) {
     for (const d_node *dimension : in_focus<d_node>(application_d_list)) {
         if (!lags_behind_proxy(*dimension) && dimension->check_satisfied())
             continue;
-        if (const evaluation_mode_scope before_the_step(MODE_UNMOVED); dimension->check_satisfied())
+        if (const evaluation_mode_scope before_the_step(MODE_DRAWN); dimension->check_satisfied())
             return true;
     }
     return false;
@@ -469,7 +469,7 @@ void node_graph::take_step_back() {
 bool node_graph::scan_drag(listed_geometries listed, bool one_matrix) {
     // The engine's own geometry has been made where the drag began.
     const evaluation_mode scan_mode =
-        drag_cache_.settings().full_preparation ? MODE_THIRD_ON_SECOND : MODE_THIRD;
+        drag_cache_.settings().full_preparation ? MODE_TRIAL_FROM_START : MODE_TRIAL;
     // At a dead centre one way is barred, but not the other.
     for (const double sense : {1.0, -1.0}) {
         reset_for_drag(listed, scan_mode, STAGE_FIRST);

@@ -14,13 +14,13 @@ namespace {
 /// Between evaluations the geometry is looked at as it was when its solution was handed over.
 evaluation_mode solution_mode() {
     const evaluation_mode_record &record = current_mode_record();
-    return record.mode == MODE_UNMOVED ? record.saved_mode : record.mode;
+    return record.mode == MODE_DRAWN ? record.saved_mode : record.mode;
 }
 
 } // namespace
 
 transform node_graph::enquire_transform(g_node &geometry) {
-    if (solution_mode() == MODE_UNMOVED)
+    if (solution_mode() == MODE_DRAWN)
         return {};
     const evaluation_mode_scope solved(solution_mode());
     return find_extra_for(geometry).current_transform();

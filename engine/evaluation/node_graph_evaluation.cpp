@@ -29,8 +29,8 @@ void node_graph::evaluate(listed_geometries listed, solve_mode mode) {
     reset_state(RESET_KEEP_CHANGES);
     if (!prepare_fresh_evaluation())
         return;
-    if (!make_plan(listed) || !solve_first_stage(MODE_THIRD_ON_SECOND) ||
-        !solve_last_stage(MODE_FIRST_ON_SECOND, STAGE_SECOND)) {
+    if (!make_plan(listed) || !solve_first_stage(MODE_TRIAL_FROM_START) ||
+        !solve_last_stage(MODE_RESULT_FROM_START, STAGE_SECOND)) {
         abandon_evaluation();
         return;
     }
@@ -85,9 +85,9 @@ bool node_graph::re_evaluate(listed_geometries listed, bool classify, solve_mode
 }
 
 bool node_graph::solve_again(bool classify, bool from_first_start, bool keeps_plan) {
-    const evaluation_mode last_mode = from_first_start ? MODE_FIRST_ON_SECOND : MODE_FIRST;
+    const evaluation_mode last_mode = from_first_start ? MODE_RESULT_FROM_START : MODE_RESULT;
     if (classify)
-        return solve_first_stage(from_first_start ? MODE_THIRD_ON_SECOND : MODE_THIRD) &&
+        return solve_first_stage(from_first_start ? MODE_TRIAL_FROM_START : MODE_TRIAL) &&
                solve_last_stage(last_mode, STAGE_SECOND);
     if (keeps_plan && changes_ == CHANGES_UNTIL_EVALUATE)
         return re_evaluate_changes(last_mode);
@@ -120,7 +120,7 @@ bool node_graph::holds_evaluation_plan() const {
 
 /// The plan has drawn conclusions from how held geometry lay, which the application may have redrawn since.
 bool node_graph::plan_premises_hold() {
-    const evaluation_mode_scope as_given(MODE_UNMOVED);
+    const evaluation_mode_scope as_given(MODE_DRAWN);
     bool hold = true;
     for_each_dimension([&hold](const d_node &dimension) {
         hold = hold && (is_spoke(dimension.type) || dimension.premise_holds());
@@ -133,7 +133,7 @@ bool node_graph::prepare_fresh_evaluation() {
     if (refuse_unusable_input())
         return false;
     kind_ = fresh_kind_;
-    set_evaluation_mode(MODE_FIRST);
+    set_evaluation_mode(MODE_RESULT);
     if (switches.list_sort) {
         reset_transforms();
         unknown_list.sort();
@@ -163,7 +163,7 @@ node_graph::report_basis node_graph::prepare_repeated_evaluation(bool full) {
     }
 
     if (!full) {
-        const evaluation_mode_scope unmoved(MODE_UNMOVED);
+        const evaluation_mode_scope unmoved(MODE_DRAWN);
         for_each_geometry([](g_node &geometry) { geometry.reset_report_state(); });
     }
     state_ = full ? STATE_EVALUATED : STATE_RE_EVALUATED;
@@ -178,7 +178,7 @@ node_graph::report_basis node_graph::prepare_repeated_evaluation(bool full) {
 void node_graph::follow_shared_sides() {
     if (!has_shared_values())
         return;
-    const evaluation_mode_scope as_handed_over(MODE_UNMOVED);
+    const evaluation_mode_scope as_handed_over(MODE_DRAWN);
     visited_set<value_node> followed;
     for_each_planned([&followed](const g_node &geometry) {
         const solved_group_node *iterated = as_solved_group(geometry);

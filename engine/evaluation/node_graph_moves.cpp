@@ -169,13 +169,14 @@ m_and_e_result node_graph::move_and_evaluate_core(listed_geometries listed, solv
     solve_mode_ = mode;
     reset_state();
     kind_ = KIND_MOVE;
-    set_evaluation_mode(MODE_FIRST);
+    set_evaluation_mode(MODE_RESULT);
     prepare_fresh();
     std::vector<listed_move> moves;
     std::ranges::transform(listed, std::back_inserter(moves), prepare_move);
     const scoped_value<std::span<const listed_move>> running(moves_, moves);
 
-    if (!make_plan(listed) || !solve_first_stage(MODE_THIRD) || !solve_last_stage(MODE_FIRST, STAGE_SECOND)) {
+    if (!make_plan(listed) || !solve_first_stage(MODE_TRIAL) ||
+        !solve_last_stage(MODE_RESULT, STAGE_SECOND)) {
         abandon_evaluation();
         return GRX_M_AND_E_FAILED;
     }

@@ -27,7 +27,7 @@ void node_graph::resolve_after_trial(evaluation_kind kind) {
 }
 
 bool node_graph::solution_is_drawing() {
-    const evaluation_mode_scope solved(MODE_FIRST_ON_SECOND);
+    const evaluation_mode_scope solved(MODE_RESULT_FROM_START);
     bool is_same = true;
     for_each_geometry([&, size = context_.mode_record.box.largest_side()](const g_node &geometry) {
         is_same = is_same && (geometry.is_temporary() || !geometry.is_simple_kind() ||

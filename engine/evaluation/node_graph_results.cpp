@@ -239,7 +239,7 @@ void node_graph::spread_blame(d_status_code worst) {
 // Numbers that cannot be worked with
 
 bool node_graph::has_usable_input() {
-    const evaluation_mode_scope as_given(MODE_UNMOVED);
+    const evaluation_mode_scope as_given(MODE_DRAWN);
     bool usable = true;
     const auto test = [&usable](const auto &input) { usable = usable && is_usable(input); };
     sweep_geometry(test);
@@ -270,7 +270,7 @@ void node_graph::refuse_to_solve() {
     for_each_geometry([](g_node &geometry) { geometry.reset_solution(); });
     forget_earlier_solutions();
     clear_evaluation_mode();
-    set_saved_mode(MODE_UNMOVED);
+    set_saved_mode(MODE_DRAWN);
     regenerate_dependent_curves();
 
     for_each_geometry([](g_node &geometry) {

@@ -149,15 +149,15 @@ bool node_graph::repeat_stages(std::span<const solved_group_node *const> in_doub
 
     const auto restart_from_solution = [this] {
         sweep_geometry([](g_node &geometry) {
-            geometry.set_transform_for_mode(geometry.shape->transform_at(FIRST_TRANSFORM));
+            geometry.set_transform_for_mode(geometry.shape->transform_at(RESULT_MOTION));
             geometry.set_mode_word(LEVEL_EXACT);
             geometry.clear_busy();
         });
         reopen_plan();
     };
     {
-        const bool on_second = composes_second_transform(current_evaluation_mode());
-        const evaluation_mode_scope first_stage(on_second ? MODE_THIRD_ON_SECOND : MODE_THIRD);
+        const bool from_start = counts_from_start(current_evaluation_mode());
+        const evaluation_mode_scope first_stage(from_start ? MODE_TRIAL_FROM_START : MODE_TRIAL);
         restart_from_solution();
         perturb_start(isolated, reach);
         if (!run_node_step(PASS_TRIAL, false))
@@ -217,7 +217,7 @@ void node_graph::forget_planned() {
 void node_graph::restart_geometry(solve_stage stage) {
     const evaluation_mode mode = current_evaluation_mode();
     const bool repeats_from_first_start =
-        state_ != STATE_NOT_EVALUATED && (mode == MODE_FIRST_ON_SECOND || mode == MODE_THIRD_ON_SECOND) &&
+        state_ != STATE_NOT_EVALUATED && (mode == MODE_RESULT_FROM_START || mode == MODE_TRIAL_FROM_START) &&
         (kind_ == KIND_EVALUATE || kind_ == KIND_FULL_RE_EVALUATE || kind_ == KIND_FULL_DRAG);
     if (repeats_from_first_start) {
         sweep_geometry([stage](g_node &geometry) { geometry.reset_for_evaluation(stage); });
@@ -262,17 +262,16 @@ void node_graph::perturb_solve() {
     if (state_ != STATE_EVALUATED || !lacks_first_stage_ || drags_several_as_one())
         return;
     const status_snapshot statuses(*this);
-    // Starting from the present place leaves the second transforms, which an undo needs, as they are.
-    const evaluation_mode_scope present_place(MODE_THIRD);
-    lacks_first_stage_ = !solve_first_stage(MODE_THIRD);
+    // Starting from the present place leaves the ways back, which an undo needs, as they are.
+    const evaluation_mode_scope present_place(MODE_TRIAL);
+    lacks_first_stage_ = !solve_first_stage(MODE_TRIAL);
     for_each_geometry([](g_node &geometry) {
         const solve_geometry &shape = *geometry.shape;
-        geometry.set_transform_for_mode(shape.transform_at(THIRD_TRANSFORM) *
-                                        shape.transform_at(FIRST_TRANSFORM));
+        geometry.set_transform_for_mode(shape.transform_at(TRIAL_MOTION) * shape.transform_at(RESULT_MOTION));
     });
     // The application has derived its curves from the trial, and is to have them as they are drawn.
-    const evaluation_mode_scope as_drawn(MODE_UNMOVED);
-    const scoped_value handed_over(current_mode_record().saved_mode, MODE_UNMOVED);
+    const evaluation_mode_scope as_drawn(MODE_DRAWN);
+    const scoped_value handed_over(current_mode_record().saved_mode, MODE_DRAWN);
     regenerate_dependent_curves();
 }
 
@@ -300,7 +299,7 @@ bool node_graph::node_step(g_node &geometry, solving_pass pass, bool may_follow)
         geometry.finish_solution({.report = pass != PASS_TRIAL,
                                   .follow = mode_follows && geometry.record_code() == DRAG_RECORD_NONE,
                                   .refresh = pass == PASS_SCAN});
-    if (geometry.status != UNRESOLVED && writes_third_transform(current_evaluation_mode()))
+    if (geometry.status != UNRESOLVED && writes_trial(current_evaluation_mode()))
         geometry.state_flags |= G_DIAGNOSE;
     if (!placed && pass != PASS_TRIAL && !check_abort())
         geometry.spread_failure();

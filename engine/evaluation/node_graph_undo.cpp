@@ -18,9 +18,9 @@ void node_graph::undo_partition(undo_mode mode) {
         regenerate_dependent_curves();
 }
 
-/// The first transform holds the whole motion since the plan was made, and outlives the plan.
+/// The result holds the whole motion since the plan was made, and outlives the plan.
 void node_graph::undo_to_initial() {
-    set_evaluation_mode(MODE_FIRST);
+    set_evaluation_mode(MODE_RESULT);
     if (!has_solution())
         reset_state();
     for_each_geometry([](g_node &geometry) { geometry.invert_current_transform(); });
@@ -37,9 +37,9 @@ void node_graph::undo_to_initial() {
     }
 }
 
-/// The second transform holds the way back from the motion before the last one.
+/// The way back leads to where the last solve has started.
 void node_graph::undo_to_previous() {
-    set_evaluation_mode(MODE_FIRST_ON_SECOND);
+    set_evaluation_mode(MODE_RESULT_FROM_START);
     for_each_geometry([](g_node &geometry) { geometry.exchange_transforms(); });
     for (d_node *dimension : application_d_list.members<d_node>())
         dimension->access->swap_help_saved();

@@ -237,7 +237,7 @@ bool repartition(dimension_system_impl &instance) {
         return true;
 
     // Fixed geometry is compared where the application has it, not where a past drag says that it went.
-    const evaluation_mode_scope unmoved(MODE_UNMOVED);
+    const evaluation_mode_scope unmoved(MODE_DRAWN);
     component_dealer(instance).deal();
     return true;
 }

@@ -37,9 +37,9 @@ bool is_solved_for_proposals(const g_node &geometry) {
 template <class Measure>
 trial_measure measure_in_both(const g_node &geometry, Measure measure) {
     const bool is_handed_over = !is_solved_for_proposals(geometry);
-    const evaluation_mode_scope solved(is_handed_over ? MODE_UNMOVED : MODE_FIRST_ON_SECOND);
+    const evaluation_mode_scope solved(is_handed_over ? MODE_DRAWN : MODE_RESULT_FROM_START);
     const double before = measure();
-    set_evaluation_mode(is_handed_over ? MODE_THIRD_AGAINST_FIRST : MODE_THIRD_ON_SECOND);
+    set_evaluation_mode(is_handed_over ? MODE_TRIAL_AGAINST_RESULT : MODE_TRIAL_FROM_START);
     return {before, measure()};
 }
 
@@ -48,7 +48,7 @@ trial_measure measure_in_both(const g_node &geometry, Measure measure) {
 template <class Measure>
 trial_measure measure_in_both(const g_node &first, const g_node &second, Measure measure) {
     // Meanwhile the application asks where they are, and has what was handed over in its drawing already.
-    const scoped_value handed_over(current_mode_record().saved_mode, MODE_UNMOVED);
+    const scoped_value handed_over(current_mode_record().saved_mode, MODE_DRAWN);
     const auto follow = [&] {
         for (const g_node *end : {&first, &second})
             if (g_node *base = const_cast<g_node *>(end)->offset_base();
@@ -104,7 +104,7 @@ check_result test_symmetry(const g_node &first, const g_node &second, const g_no
 class trial_dimension {
 public:
     trial_dimension(node_graph &partition, const trial_request &request, g_node &first, g_node &second) {
-        const evaluation_mode_scope present(MODE_UNMOVED);
+        const evaluation_mode_scope present(MODE_DRAWN);
         const scoped_value<partition_census> uncounted(partition.context(), partition.context());
         std::unique_ptr<dimension_item> record;
         if (!request.application) {

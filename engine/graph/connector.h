@@ -75,7 +75,8 @@ public:
     /// Where the required value and the help points come from. Never null.
     std::unique_ptr<dimension_value_access> access;
 
-    /// The link end on the variable that holds the value, when the value is an unknown.
+    /// The link end on the application's variable that holds the value, when the value is an unknown. A value
+    /// that connections share hangs on their `value_node_link` instead.
     link_end *value_end = nullptr;
 
     /// Rises in order of creation within one engine instance; 0 for a connector made on no list.

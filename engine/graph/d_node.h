@@ -363,20 +363,22 @@ public:
     std::vector<g_node *> g_of_d() const;
 
     // --- Shared values (EQUAL_DISTANCE) ---
+    // Distances that are to be the same, whatever they are, hang on one node of the engine's own.
 
     /// The second pair of an EQUAL_DISTANCE.
     virtual g_node *pair_2_first() const { return nullptr; }
     virtual g_node *pair_2_second() const { return nullptr; }
 
-    /// The third link end, on the value node, of a connection whose value is shared.
+    /// The third link end of a connection that takes its value from such a node, on which it stands; else
+    /// null.
     virtual link_end *value_node_link() const { return nullptr; }
 
-    /// The node that holds the shared value; also answered by the EQUAL_DISTANCE that it serves.
+    /// The node itself. The EQUAL_DISTANCE that it serves answers it too, and has no link to it.
     virtual sketch_solver::value_node *value_node() const;
 
     bool is_shared_distance() const { return type == GRX_DISTANCE && value_node_link() != nullptr; }
 
-    /// The serial of the node that holds its shared value; 0 when it is not shared.
+    /// The number of that node, by which connections of one value are known; 0 when the value is not shared.
     int value_node_serial() const;
 
     // --- Constraints over three geometries (SYMMETRIC, MIDPOINT) and their spokes ---

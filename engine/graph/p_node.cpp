@@ -29,7 +29,7 @@ bool is_end_of(const d_node &dimension, const g_node &curve) {
 void mark_help(const d_node &dimension, const g_node *only_end, bool used) {
     for (const g_node *end : {dimension.end_node_1, dimension.end_node_2})
         if (curve_handle *handle = dimension.access->help_handle(*(only_end ? only_end : end)->shape))
-            handle->used = used;
+            handle->parameter_is_fixed = used;
 }
 
 bool are_parallel(vector2 first, vector2 second) {
@@ -166,8 +166,8 @@ std::optional<double> p_node::solved_parameter() const {
 void p_node::well_defined_status() {
     const double final_parameter = solved_parameter().value_or(parameter());
     const double speed = curve.shape->evaluate(final_parameter).first.length();
-    const evaluation_mode_scope trial(
-        composes_second_transform(current_evaluation_mode()) ? MODE_THIRD_ON_SECOND : MODE_THIRD);
+    const evaluation_mode_scope trial(counts_from_start(current_evaluation_mode()) ? MODE_TRIAL_FROM_START
+                                                                                   : MODE_TRIAL);
     double difference = solved_parameter().value_or(parameter()) - final_parameter;
     if (!curve.shape->is_bounded())
         difference = std::remainder(difference, curve.shape->period());

@@ -152,7 +152,8 @@ public:
     /// For a non-linear equation, whose residual may then follow the geometry by `enquire_transform`.
     bool add_g_to_e(void *application, e_node *e, g_node *g);
 
-    /// For a non-linear equation, whose residual may then follow the parameter by `help_parameter`.
+    /// The residual of a non-linear equation may then follow the parameter by `help_parameter`. Of a linear
+    /// equation it is a term like any variable, and an inequality takes one variable or parameter.
     bool add_p_to_e(void *application, e_node *e, p_node *p);
 
     /// Its equations stay, without their terms of it.

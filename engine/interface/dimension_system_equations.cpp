@@ -22,7 +22,7 @@ auto edit_partition(node_graph &partition, Change change) {
     partition.instance().drop_evaluation_caches();
     const partition_frame frame(partition);
     partition.reset_state();
-    const evaluation_mode_scope as_drawn(MODE_UNMOVED);
+    const evaluation_mode_scope as_drawn(MODE_DRAWN);
     return change();
 }
 

@@ -334,7 +334,7 @@ void dimension_value_access::release_help(solve_stage stage, bool always_reload)
         // Within one plan the ellipse is read as it was drawn, while the application has moved on.
         help.keeps_place = !always_reload && help.left_at && help.handle.is_fixed() &&
                            application_help_point(application, help.shape) == help.left_at;
-        if (always_reload || !(help.keeps_place || composes_second_transform(current_evaluation_mode())))
+        if (always_reload || !(help.keeps_place || counts_from_start(current_evaluation_mode())))
             load_help(help);
         help.moved = false;
     });

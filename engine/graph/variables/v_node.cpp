@@ -150,8 +150,8 @@ void v_node::classify_definition(bool /*loosely*/) {
         const evaluation_mode_scope scope(mode);
         return value();
     };
-    const double final_value = value_in(MODE_FIRST);
-    double difference = final_value - value_in(MODE_THIRD);
+    const double final_value = value_in(MODE_RESULT);
+    double difference = final_value - value_in(MODE_TRIAL);
     if (has_direction())
         difference = std::remainder(difference, full_turn);
     const double rounding = has_direction() ? epsilon : zero_tolerance();

@@ -211,8 +211,8 @@ bool d4_value_node::size_unchanged() {
         const evaluation_mode_scope scope(mode);
         return measure_value();
     };
-    const std::optional<double> final_value = measure_in(MODE_FIRST);
-    const std::optional<double> trial_value = measure_in(MODE_THIRD);
+    const std::optional<double> final_value = measure_in(MODE_RESULT);
+    const std::optional<double> trial_value = measure_in(MODE_TRIAL);
     return final_value && trial_value && std::abs(*final_value - *trial_value) < linear_resolution();
 }
 

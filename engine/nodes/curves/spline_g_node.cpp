@@ -168,7 +168,7 @@ void spline_g_node::refresh_after_solve() {
         push_control_points();
     } else if (grows_with_set(*this)) {
         const transform motion =
-            current_evaluation_mode() == MODE_UNMOVED ? transform() : containing_set()->current_transform();
+            current_evaluation_mode() == MODE_DRAWN ? transform() : containing_set()->current_transform();
         for (int i = 0; i < shape->control_point_count(); ++i)
             shape->set_control_point(i, motion.apply_to_point(definition_.curve.points[i]));
         push_shape_to_copies();

@@ -97,7 +97,7 @@ void spline_g_node::make_parts(graph_contents &graph) {
 /// Of a spline that is only moved, a length and a curvature hold for good when they hold as drawn, and of a
 /// derivative the direction is left to be solved.
 d_node &spline_g_node::make_part(const interpolation_condition &asked, g_node &datum, graph_contents &graph) {
-    const evaluation_mode_scope as_drawn(MODE_UNMOVED);
+    const evaluation_mode_scope as_drawn(MODE_DRAWN);
     const double speed = shape->evaluate(asked.parameter).first.length();
     const bool only_turns = !follows_ && asked.type == GRX_BS_ITYPE_DERIV1 && speed > linear_resolution() &&
                             std::abs(speed - asked.target.length()) < linear_resolution();
@@ -161,7 +161,7 @@ void spline_g_node::make_set(graph_contents &graph) {
 
 /// What holds between a rigid spline and its control points holds for good, and counts as solved.
 void spline_g_node::settle_links_to_control_points() {
-    const evaluation_mode_scope as_drawn(MODE_UNMOVED);
+    const evaluation_mode_scope as_drawn(MODE_DRAWN);
     ptr_stack<d_node> holding;
     for (const link_end *end : links.enabled()) {
         d_node *connection = end->dimension();

@@ -144,7 +144,7 @@ private:
     unsigned link_types_ = 0; ///< see `may_have_link`
 
 public:
-    /// The level reached under the first and under the third transform.
+    /// The level reached in the result and in the trial.
     std::array<placement_level, 2> mode_words{LEVEL_EXACT, LEVEL_EXACT};
     unsigned state_flags = 0; ///< `g_node_flag` bits
     int orientation = 0;      ///< which solution the drawing shows, or PLACED_BY_GROUP
@@ -723,7 +723,7 @@ public:
 private:
     /// Two types may share a bit.
     static unsigned link_type_bit(dimension_type_code type) { return 1u << static_cast<unsigned>(type) % 32; }
-    static int mode_word_index() { return solve_geometry::selected_slot() == THIRD_TRANSFORM ? 1 : 0; }
+    static int mode_word_index() { return solve_geometry::selected_slot() == TRIAL_MOTION ? 1 : 0; }
     void number_shape();
 };
 

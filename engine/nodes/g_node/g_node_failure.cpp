@@ -17,7 +17,7 @@ node_status diagnose(g_node &geometry) {
     const auto was_placed_on_trial = [](const g_node *placed) {
         return (placed->state_flags & G_DIAGNOSE) != 0;
     };
-    if (writes_third_transform(current_evaluation_mode()) || !was_placed_on_trial(&geometry))
+    if (writes_trial(current_evaluation_mode()) || !was_placed_on_trial(&geometry))
         return NOT_CONSISTENT_UNKNOWN;
 
     ptr_stack<g_node> frontier;

@@ -24,7 +24,7 @@ namespace {
 
 /// Why a geometry cannot have the radius that is asked for.
 node_status diagnose_radius(g_node &geometry) {
-    if (writes_third_transform(current_evaluation_mode()) || !(geometry.state_flags & G_DIAGNOSE))
+    if (writes_trial(current_evaluation_mode()) || !(geometry.state_flags & G_DIAGNOSE))
         return NOT_CONSISTENT_UNKNOWN;
     ptr_stack<g_node> frontier;
     if (!geometry.collect_fixed_frontier_marked(frontier) || frontier.empty())

@@ -342,7 +342,7 @@ void g_node::swap_reported_state() {
 
 void g_node::reset_solution() {
     if (!is_auxiliary_node()) {
-        if (current_evaluation_mode() != MODE_UNMOVED)
+        if (current_evaluation_mode() != MODE_DRAWN)
             shape->reset_current_transform(false);
         shape->free_saved_transforms();
         shape->reset_evaluation_cache();
@@ -399,7 +399,7 @@ void g_node::reset_for_evaluation(solve_stage stage) {
         state_flags &= ~unsigned{G_DIAGNOSE};
     clear_busy();
     if (shape_hook) {
-        const evaluation_mode_scope scope(MODE_UNMOVED);
+        const evaluation_mode_scope scope(MODE_DRAWN);
         shape_hook->apply(*shape);
     }
     reset_saved_transforms_and_level(stage);

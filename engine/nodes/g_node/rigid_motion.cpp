@@ -1,4 +1,4 @@
-// Whether some nodes have the same shape in the final solve (first transform) and the trial solve (third).
+// Whether some nodes have the same shape in the result and in the trial.
 
 #include "engine/nodes/g_node/g_node.h"
 
@@ -19,7 +19,7 @@ struct frame_pair {
 };
 
 frame_pair frames_of(g_node &geometry) {
-    return {geometry.rigid_record(FIRST_TRANSFORM), geometry.rigid_record(THIRD_TRANSFORM)};
+    return {geometry.rigid_record(RESULT_MOTION), geometry.rigid_record(TRIAL_MOTION)};
 }
 
 /// Whether `measure`, of a frame of each pair, is the same in both solves.
@@ -73,10 +73,10 @@ std::optional<pair_relation> classify_pair(const g_node &first, const g_node &se
         const evaluation_mode_scope scope(mode);
         return relation_between(first, second);
     };
-    const bool on_second = composes_second_transform(current_evaluation_mode());
-    const pair_relation solved = relation_in(on_second ? MODE_FIRST_ON_SECOND : MODE_FIRST);
-    return solved == relation_in(on_second ? MODE_THIRD_ON_SECOND : MODE_THIRD) ? std::optional(solved)
-                                                                                : std::nullopt;
+    const bool from_start = counts_from_start(current_evaluation_mode());
+    const pair_relation solved = relation_in(from_start ? MODE_RESULT_FROM_START : MODE_RESULT);
+    return solved == relation_in(from_start ? MODE_TRIAL_FROM_START : MODE_TRIAL) ? std::optional(solved)
+                                                                                  : std::nullopt;
 }
 
 bool pair_relation_kept(const frame_pair &first, const frame_pair &second) {

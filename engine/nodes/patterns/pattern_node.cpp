@@ -126,7 +126,7 @@ void pattern_node::start_from_defining_node() {
 
 void pattern_node::solve_pattern() {
     // Also while a move is planned: an undo leads back to the raw step.
-    const evaluation_mode_scope as_drawn(MODE_UNMOVED);
+    const evaluation_mode_scope as_drawn(MODE_DRAWN);
     pattern_shape().value = collapsed ? 0.0 : find_step();
     // Only now is it clear in which sense the instances run.
     for (d_node *spoke : spokes())

@@ -274,8 +274,8 @@ void solve_geometry::set_ellipse_minor_radius(double value, bool record) {
 }
 
 bool solve_geometry::radii_unchanged() const {
-    const transform &first = transforms[FIRST_TRANSFORM];
-    const transform &third = transforms[THIRD_TRANSFORM];
+    const transform &first = transforms[RESULT_MOTION];
+    const transform &third = transforms[TRIAL_MOTION];
     const bool same_first_radius = std::abs(first.offset_1 - third.offset_1) < linear_resolution();
     switch (kind) {
     case GRX_POINT:
@@ -347,10 +347,9 @@ vector2 solve_geometry::tangent_at(const curve_handle &handle) const {
 }
 
 rigid_frame solve_geometry::frame_record(transform_slot slot) const {
-    // In a repeated solve both count from the drawing, to which the second transform leads back.
-    const transform motion = composes_second_transform(current_evaluation_mode())
-                                 ? transforms[slot] * second_transform()
-                                 : transforms[slot];
+    // In a repeated solve both count from the drawing, to which the way back leads.
+    const transform motion =
+        counts_from_start(current_evaluation_mode()) ? transforms[slot] * way_back() : transforms[slot];
     const vector2 heading = motion.rotate_direction(direction(false));
     switch (kind) {
     case GRX_POINT:
@@ -369,7 +368,7 @@ rigid_frame solve_geometry::frame_record(transform_slot slot) const {
     case GRX_PARAMETRIC:
     case GRX_SPLINE: {
         // A spline also moves through its control points, which only its own evaluation knows.
-        const evaluation_mode_scope scope(slot == THIRD_TRANSFORM ? MODE_THIRD : MODE_FIRST);
+        const evaluation_mode_scope scope(slot == TRIAL_MOTION ? MODE_TRIAL : MODE_RESULT);
         return {position(), heading, FRAME_POINT_AND_DIRECTION};
     }
     default:

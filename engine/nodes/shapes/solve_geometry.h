@@ -17,9 +17,9 @@ class parameter_domain;
 
 /// Names one of the three transforms of a shape.
 enum transform_slot : int {
-    FIRST_TRANSFORM = 0,  ///< the working transform of the real solve
-    SECOND_TRANSFORM = 1, ///< the stage underneath, which the "on second" modes compose in
-    THIRD_TRANSFORM = 2,  ///< the working transform of the trial solve from a nudged start
+    RESULT_MOTION = 0, ///< what the real solve does
+    WAY_BACK = 1,      ///< from the drawing to where the solve starts, for the modes "from start"
+    TRIAL_MOTION = 2,  ///< what the trial solve does, from a nudged start
 };
 
 enum frame_kind : int {
@@ -78,15 +78,15 @@ constexpr geometry_type_code fold_kind(geometry_type_code kind) {
 /// another and be committed, inverted or dropped by transform arithmetic alone. The evaluation mode decides:
 ///
 ///     mode                        selected (is changed)    current (is read)
-///     MODE_UNMOVED                first                    first, but queries answer raw values
-///     MODE_FIRST                  first                    first
-///     MODE_THIRD                  third                    third
-///     MODE_FIRST_ON_SECOND        first                    first after second
-///     MODE_THIRD_ON_SECOND        third                    third after second
-///     MODE_THIRD_AGAINST_FIRST    third                    third after the inverse of first
+///     MODE_DRAWN                  result                   result, but queries answer raw values
+///     MODE_RESULT                 result                   result
+///     MODE_TRIAL                  trial                    trial
+///     MODE_RESULT_FROM_START      result                   result after the way back
+///     MODE_TRIAL_FROM_START       trial                    trial after the way back
+///     MODE_TRIAL_AGAINST_RESULT   trial                    trial after the inverse of the result
 ///
 /// Queries take `current`: true maps the answer, false gives the raw value. Motions take `record`: in
-/// MODE_FIRST_ON_SECOND it also adds the motion to the step transform of the stage.
+/// MODE_RESULT_FROM_START it also adds the motion to the step transform of the stage.
 ///
 /// This class by itself asks the application on every query, and serves as the shape of nodes that have only
 /// a kind (hubs, groups). Derived classes keep their raw values. Queries for another kind answer zeros.
@@ -150,7 +150,7 @@ public:
     vector2 tangent_at(const curve_handle &handle) const;
     /// The raw shape under one transform alone, whatever the mode.
     virtual rigid_frame frame_record(transform_slot slot) const;
-    /// Whether the first and the third transform give the same radii, within the linear resolution.
+    /// Whether the result and the trial have the same radii, within the linear resolution.
     virtual bool radii_unchanged() const;
 
     // ---- Ellipses ----
@@ -268,14 +268,14 @@ public:
     transform current_transform() const;
     double current_scale() const;
     const transform &transform_at(transform_slot slot) const { return transforms[slot]; }
-    const transform &second_transform() const { return transforms[SECOND_TRANSFORM]; }
+    const transform &way_back() const { return transforms[WAY_BACK]; }
     const transform &selected_transform() const { return transforms[selected_slot()]; }
     /// The motion that `other`, a neighbour, should follow: the selected transform, or, when `other`
     /// continues from an earlier stage, this shape's whole motion since the step that `other` saved there.
     transform relative_transform(const solve_geometry &other) const;
     /// The slot that motions change in the present mode.
     static transform_slot selected_slot() {
-        return writes_third_transform(current_evaluation_mode()) ? THIRD_TRANSFORM : FIRST_TRANSFORM;
+        return writes_trial(current_evaluation_mode()) ? TRIAL_MOTION : RESULT_MOTION;
     }
 
     vector2 map_point(vector2 place) const { return current_transform().apply_to_point(place); }
@@ -323,12 +323,12 @@ public:
     void reset_main_transforms();
     /// So do the step and the saved transform.
     void reset_transforms();
-    /// The second transform becomes the inverse of the first.
+    /// The way back becomes the inverse of the result.
     void store_inverse_transform();
     void invert_selected_transform();
-    /// First and second transform change places, each inverted; so do step and saved transform, as they are.
+    /// The result and the way back change places, each inverted; so do step and saved transform, as they are.
     void exchange_transforms();
-    /// Starts a stage on top of the last one. With `keep` the trial solve starts from the first transform.
+    /// Starts a stage on top of the last one. With `keep` the trial solve starts from the result.
     void commit_transforms(bool keep);
     void free_saved_transforms();
     /// True (the default): every stage starts from the drawn place. False: it continues from the last step.
@@ -340,7 +340,7 @@ protected:
     void assign_from(const solve_geometry &other);
 
     // A raw value as a query with `current` answers it.
-    static bool maps(bool current) { return current && current_evaluation_mode() != MODE_UNMOVED; }
+    static bool maps(bool current) { return current && current_evaluation_mode() != MODE_DRAWN; }
     vector2 mapped_point(vector2 raw, bool current) const { return maps(current) ? map_point(raw) : raw; }
     /// `raw` is a unit vector. So is the answer, although a rotation drifts from length 1 as it is composed.
     vector2 mapped_direction(vector2 raw, bool current) const {
@@ -355,7 +355,7 @@ protected:
     std::array<transform, 3> transforms;
 
 private:
-    transform third_against_first() const;
+    transform trial_against_result() const;
     transform &selected() { return transforms[selected_slot()]; }
     /// Applies `change` to the selected transform and, when it is to be recorded, to the step transform.
     template <class Change>
@@ -370,9 +370,9 @@ private:
 // Inline, so that a query computes only the part of the product that it reads.
 inline transform solve_geometry::current_transform() const {
     const evaluation_mode mode = current_evaluation_mode();
-    if (composes_second_transform(mode))
-        return selected_transform() * second_transform();
-    return mode == MODE_THIRD_AGAINST_FIRST ? third_against_first() : selected_transform();
+    if (counts_from_start(mode))
+        return selected_transform() * way_back();
+    return mode == MODE_TRIAL_AGAINST_RESULT ? trial_against_result() : selected_transform();
 }
 
 } // namespace sketch_solver

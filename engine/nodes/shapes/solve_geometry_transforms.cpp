@@ -36,28 +36,28 @@ transform composed(const transform &later, const transform &earlier) {
 
 bool is_re_solve() { return current_mode_record().from_saved_solution; }
 
-bool records_steps() { return current_evaluation_mode() == MODE_FIRST_ON_SECOND; }
+bool records_steps() { return current_evaluation_mode() == MODE_RESULT_FROM_START; }
 
 } // namespace
 
 // ---- Reading ----
 
-transform solve_geometry::third_against_first() const {
-    return transforms[THIRD_TRANSFORM] * inverse_of(transforms[FIRST_TRANSFORM]);
+transform solve_geometry::trial_against_result() const {
+    return transforms[TRIAL_MOTION] * inverse_of(transforms[RESULT_MOTION]);
 }
 
 double solve_geometry::current_scale() const {
     const evaluation_mode mode = current_evaluation_mode();
     const double scale = selected_transform().scale;
-    if (mode == MODE_THIRD_AGAINST_FIRST) {
-        const transform &first = transforms[FIRST_TRANSFORM];
+    if (mode == MODE_TRIAL_AGAINST_RESULT) {
+        const transform &first = transforms[RESULT_MOTION];
         return first.scale_is_zero(precision::loose) ? 1.0 : scale / first.scale;
     }
-    return composes_second_transform(mode) ? scale * second_transform().scale : scale;
+    return counts_from_start(mode) ? scale * way_back().scale : scale;
 }
 
 transform solve_geometry::relative_transform(const solve_geometry &other) const {
-    if (!composes_second_transform(current_evaluation_mode()) || is_re_solve() || other.starts_fresh)
+    if (!counts_from_start(current_evaluation_mode()) || is_re_solve() || other.starts_fresh)
         return selected_transform();
     return other.saved_step ? current_transform() * *other.saved_step : current_transform();
 }
@@ -97,8 +97,8 @@ void solve_geometry::set_current_to(const transform &target, bool record) {
         const transform change = composed(target, inverse_of(current_transform()));
         step = std::make_unique<transform>(step ? composed(change, *step) : change);
     }
-    const bool on_second = composes_second_transform(current_evaluation_mode());
-    selected() = on_second ? composed(target, inverse_of(second_transform())) : target;
+    const bool from_start = counts_from_start(current_evaluation_mode());
+    selected() = from_start ? composed(target, inverse_of(way_back())) : target;
 }
 
 void solve_geometry::translate_current(vector2 shift, bool record) {
@@ -179,17 +179,16 @@ void solve_geometry::absorb_scale(transform &motion, bool raw) const {
 // ---- Stages ----
 
 void solve_geometry::reset_current_transform(bool to_raw_values) {
-    const bool cancels_second = composes_second_transform(current_evaluation_mode()) && !is_re_solve() &&
-                                (to_raw_values || !starts_fresh);
-    selected() = cancels_second ? inverse_of(second_transform()) : transform();
+    const bool cancels_second =
+        counts_from_start(current_evaluation_mode()) && !is_re_solve() && (to_raw_values || !starts_fresh);
+    selected() = cancels_second ? inverse_of(way_back()) : transform();
     // Or the next stage would take the recorded step back once more.
     if (step && records_steps())
         step->set_identity();
 }
 
 bool solve_geometry::is_back_at_raw_values() const {
-    return composes_second_transform(current_evaluation_mode()) &&
-           selected_transform() == inverse_of(second_transform());
+    return counts_from_start(current_evaluation_mode()) && selected_transform() == inverse_of(way_back());
 }
 
 void solve_geometry::reset_main_transforms() { transforms.fill(transform()); }
@@ -209,34 +208,34 @@ void solve_geometry::note_way() {
 }
 
 void solve_geometry::store_inverse_transform() {
-    transforms[SECOND_TRANSFORM] = inverse_of(transforms[FIRST_TRANSFORM]);
+    transforms[WAY_BACK] = inverse_of(transforms[RESULT_MOTION]);
 }
 
 void solve_geometry::invert_selected_transform() { selected() = inverse_of(selected()); }
 
 void solve_geometry::exchange_transforms() {
-    const transform old_first = transforms[FIRST_TRANSFORM];
-    transforms[FIRST_TRANSFORM] = inverse_of(transforms[SECOND_TRANSFORM]);
-    transforms[SECOND_TRANSFORM] = inverse_of(old_first);
+    const transform old_first = transforms[RESULT_MOTION];
+    transforms[RESULT_MOTION] = inverse_of(transforms[WAY_BACK]);
+    transforms[WAY_BACK] = inverse_of(old_first);
     if (step && saved_step)
         std::swap(step, saved_step);
 }
 
 void solve_geometry::commit_transforms(bool keep) {
     transform &working = selected();
-    transform &second = transforms[SECOND_TRANSFORM];
+    transform &second = transforms[WAY_BACK];
     switch (current_evaluation_mode()) {
-    case MODE_FIRST:
+    case MODE_RESULT:
         second = is_re_solve() ? inverse_of(working) : working;
         working.set_identity();
         break;
-    case MODE_THIRD:
+    case MODE_TRIAL:
         working.set_identity();
         break;
-    case MODE_THIRD_ON_SECOND:
-        working = keep ? transforms[FIRST_TRANSFORM] : inverse_of(second);
+    case MODE_TRIAL_FROM_START:
+        working = keep ? transforms[RESULT_MOTION] : inverse_of(second);
         [[fallthrough]];
-    case MODE_FIRST_ON_SECOND:
+    case MODE_RESULT_FROM_START:
         // The raw values hold the last solution by now, so its inverse leads back to the drawing.
         second = inverse_of(working);
         if (starts_fresh || is_re_solve())
@@ -244,8 +243,8 @@ void solve_geometry::commit_transforms(bool keep) {
         else if (step)
             working = composed(inverse_of(*step), working);
         break;
-    case MODE_UNMOVED:
-    case MODE_THIRD_AGAINST_FIRST:
+    case MODE_DRAWN:
+    case MODE_TRIAL_AGAINST_RESULT:
         break;
     }
 

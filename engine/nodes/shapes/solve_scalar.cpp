@@ -9,7 +9,7 @@ namespace sketch_solver {
 
 namespace {
 
-bool is_on_second() { return composes_second_transform(current_evaluation_mode()); }
+bool is_from_start() { return counts_from_start(current_evaluation_mode()); }
 
 bool is_re_solve() { return current_mode_record().from_saved_solution; }
 
@@ -23,12 +23,12 @@ solve_scalar::solve_scalar(void *application_variable, bool is_own)
 double solve_scalar::value(bool current) const { return maps(current) ? base + current_delta() : base; }
 
 double solve_scalar::current_delta() const {
-    return delta(selected_slot()) + (is_on_second() ? delta(SECOND_TRANSFORM) : 0.0);
+    return delta(selected_slot()) + (is_from_start() ? delta(WAY_BACK) : 0.0);
 }
 
 void solve_scalar::set_value(double target) {
-    if (current_evaluation_mode() != MODE_UNMOVED)
-        delta(selected_slot()) = target - base - (is_on_second() ? delta(SECOND_TRANSFORM) : 0.0);
+    if (current_evaluation_mode() != MODE_DRAWN)
+        delta(selected_slot()) = target - base - (is_from_start() ? delta(WAY_BACK) : 0.0);
 }
 
 void solve_scalar::set_base(double measured) {
@@ -40,7 +40,7 @@ void solve_scalar::set_base(double measured) {
 bool solve_scalar::is_within(double limit) const { return std::abs(value()) <= limit; }
 
 bool solve_scalar::radii_unchanged() const {
-    return std::abs(delta(FIRST_TRANSFORM) - delta(THIRD_TRANSFORM)) < linear_resolution();
+    return std::abs(delta(RESULT_MOTION) - delta(TRIAL_MOTION)) < linear_resolution();
 }
 
 rigid_frame solve_scalar::frame_record(transform_slot slot) const {
@@ -70,39 +70,39 @@ void solve_scalar::report_status(g_status_code old_status, g_status_code new_sta
 // ---- Stages ----
 
 void solve_scalar::settle_delta(bool to_base) {
-    if (!is_on_second() || is_re_solve())
+    if (!is_from_start() || is_re_solve())
         delta(selected_slot()) = 0.0;
     else if (to_base && std::abs(current_delta()) > epsilon)
-        delta(selected_slot()) = -delta(SECOND_TRANSFORM);
+        delta(selected_slot()) = -delta(WAY_BACK);
 }
 
-void solve_scalar::store_inverse_delta() { delta(SECOND_TRANSFORM) = -delta(FIRST_TRANSFORM); }
+void solve_scalar::store_inverse_delta() { delta(WAY_BACK) = -delta(RESULT_MOTION); }
 
 void solve_scalar::invert_delta() {
-    if (!is_on_second())
+    if (!is_from_start())
         delta(selected_slot()) = -delta(selected_slot());
 }
 
 void solve_scalar::exchange_deltas() {
-    if (!is_on_second())
+    if (!is_from_start())
         return;
     double &working = delta(selected_slot());
-    working = -std::exchange(delta(SECOND_TRANSFORM), -working);
+    working = -std::exchange(delta(WAY_BACK), -working);
 }
 
 void solve_scalar::commit_deltas(bool keep) {
     const evaluation_mode mode = current_evaluation_mode();
     double &working = delta(selected_slot());
-    double &second = delta(SECOND_TRANSFORM);
-    if (mode == MODE_THIRD_ON_SECOND)
-        working = keep ? delta(FIRST_TRANSFORM) : -second;
+    double &second = delta(WAY_BACK);
+    if (mode == MODE_TRIAL_FROM_START)
+        working = keep ? delta(RESULT_MOTION) : -second;
 
-    if (mode == MODE_FIRST)
+    if (mode == MODE_RESULT)
         second = is_re_solve() ? -working : working;
-    else if (is_on_second())
+    else if (is_from_start())
         second = -working;
 
-    const bool continues = is_on_second() && !starts_fresh && !is_re_solve();
+    const bool continues = is_from_start() && !starts_fresh && !is_re_solve();
     if (!continues)
         working = 0.0;
 }

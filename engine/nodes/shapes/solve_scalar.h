@@ -19,7 +19,7 @@ public:
     bool free = false;
 
     double value(bool current = true) const;
-    /// Makes the current value `target`; does nothing in MODE_UNMOVED.
+    /// Makes the current value `target`; does nothing in MODE_DRAWN.
     void set_value(double target);
     double current_delta() const;
     /// A free variable ignores `measured` and asks the application. What is not finite changes nothing.

@@ -7,7 +7,7 @@ namespace sketch_solver {
 
 /// A symmetry between two ellipses or curves: two rows for their centres or starts, and one for their
 /// directions, as far as the hub still holds them. The radii of ellipses have connections of their own.
-class curve_symmetry_equation final : public with_row_requests<symmetry_equation> {
+class curve_symmetry_equation final : public with_row_requests<hub_equation> {
 public:
     curve_symmetry_equation(int row, hub_node &symmetry, equation_list &list)
         : with_row_requests(row, symmetry, list) {}

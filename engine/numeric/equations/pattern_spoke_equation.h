@@ -7,7 +7,7 @@ namespace sketch_solver {
 
 /// All three spokes of a PATTERNED, with a row for each freedom that its hub still takes. The radii of the
 /// instances have connections of their own.
-class pattern_spoke_equation final : public with_row_requests<symmetry_equation> {
+class pattern_spoke_equation final : public with_row_requests<hub_equation> {
 public:
     pattern_spoke_equation(int row, hub_node &relation, equation_list &list);
 

@@ -67,22 +67,22 @@ void add_foot_second_derivatives(curvature_sum &sum, const row_geometry &line, c
 
 } // namespace
 
-symmetry_equation::symmetry_equation(int row, hub_node &symmetry, equation_list &list)
+hub_equation::hub_equation(int row, hub_node &symmetry, equation_list &list)
     : equation(row, list, symmetry.spokes[0]->freedoms_taken), hub(symmetry) {
     for (d_node *spoke : hub.spokes)
         register_for(*spoke);
 }
 
-symmetry_equation::symmetry_equation(int row, hub_node &symmetry, d_node &namesake, equation_list &list)
+hub_equation::hub_equation(int row, hub_node &symmetry, d_node &namesake, equation_list &list)
     : equation(row, list, 1), hub(symmetry) {
     register_for(namesake);
 }
 
-double symmetry_equation::sense() const { return recorded_sign(*hub.owner_d_node()->access); }
+double hub_equation::sense() const { return recorded_sign(*hub.owner_d_node()->access); }
 
 symmetry_spoke_equation::symmetry_spoke_equation(int row, hub_node &symmetry, hub_code related,
                                                  equation_list &list)
-    : symmetry_equation(row, symmetry, namesake_of(symmetry, related), list), aspect(related),
+    : hub_equation(row, symmetry, namesake_of(symmetry, related), list), aspect(related),
       measured(symmetry.end_1_geometry()->is_line()
                    ? (related == HUB_DIRECTIONS ? symmetry_row::line_angles : symmetry_row::line_offsets)
                    : (related == HUB_DIRECTIONS ? symmetry_row::joining_direction
@@ -171,8 +171,8 @@ void symmetry_spoke_equation::add_second_derivatives(sparse_matrix &hessian, den
         sum.add_arc(*geometry);
 }
 
-bool symmetry_equation::is_satisfied(const dense_vector &residuals, double linear_tolerance,
-                                     double angular_tolerance) const {
+bool hub_equation::is_satisfied(const dense_vector &residuals, double linear_tolerance,
+                                double angular_tolerance) const {
     const g_node &first = *hub.end_1_geometry(), &second = *hub.end_2_geometry();
     const double direction_tolerance =
         first.is_point() || first.is_circle_kind()
@@ -183,20 +183,18 @@ bool symmetry_equation::is_satisfied(const dense_vector &residuals, double linea
     });
 }
 
-ptr_stack<g_node> symmetry_equation::measured_geometries() const {
+ptr_stack<g_node> hub_equation::measured_geometries() const {
     ptr_stack<g_node> ends;
     ends.push(hub.end_1_geometry());
     ends.push(hub.end_2_geometry());
     return ends;
 }
 
-void symmetry_equation::mark_over_defined() {
+void hub_equation::mark_over_defined() {
     for (d_node *spoke : hub.spokes)
         mark_connection_over_defined(*spoke);
 }
 
-bool symmetry_equation::counts_in_mode(trial_pass pass) const {
-    return !joins_trial_in(*hub.spokes[0], pass);
-}
+bool hub_equation::counts_in_mode(trial_pass pass) const { return !joins_trial_in(*hub.spokes[0], pass); }
 
 } // namespace sketch_solver

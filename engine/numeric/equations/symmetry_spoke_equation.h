@@ -10,8 +10,8 @@ struct row_geometry;
 
 class hub_node;
 
-/// All three spokes of a symmetry: what becomes of them, whatever the rows measure.
-class symmetry_equation : public equation {
+/// All three spokes of a symmetry or of a pattern relation: what becomes of them, whatever the rows measure.
+class hub_equation : public equation {
 public:
     equation_kind kind() const override { return equation_kind::symmetry_spoke; }
     ptr_stack<g_node> measured_geometries() const override;
@@ -22,9 +22,9 @@ public:
     bool is_redundancy_candidate() const override { return true; }
 
 protected:
-    symmetry_equation(int row, hub_node &symmetry, equation_list &list);
+    hub_equation(int row, hub_node &symmetry, equation_list &list);
     /// With a single row, in the name of one spoke.
-    symmetry_equation(int row, hub_node &symmetry, d_node &namesake, equation_list &list);
+    hub_equation(int row, hub_node &symmetry, d_node &namesake, equation_list &list);
 
     virtual bool symmetry_row_is_angular(int row) const = 0;
     /// 1 if mirroring takes the direction of the first end into that of the second, -1 if against it.
@@ -35,7 +35,7 @@ protected:
 
 /// What a symmetry between two points, circles or lines says of their positions or of their directions. Of
 /// circles it relates only the centres.
-class symmetry_spoke_equation final : public symmetry_equation {
+class symmetry_spoke_equation final : public hub_equation {
 public:
     /// The hub must still hold the aspect.
     symmetry_spoke_equation(int row, hub_node &symmetry, hub_code aspect, equation_list &list);

@@ -128,7 +128,7 @@ iteration_result follow_in_short_steps(numeric_cluster &cluster, std::vector<vec
 
 iteration_result iterate_continuously(numeric_cluster &cluster, iteration_options options) {
     const std::vector<vector2> bearings = [&cluster] {
-        const evaluation_mode_scope as_handed_over(MODE_UNMOVED);
+        const evaluation_mode_scope as_handed_over(MODE_DRAWN);
         return bearings_of(cluster);
     }();
     start_values start;

@@ -170,8 +170,7 @@ std::optional<double> distance_from_known(vector2 centre, const pair_move &rim) 
 } // namespace
 
 double trial_overshoot(const solve_geometry &circle) {
-    return writes_third_transform(current_evaluation_mode()) ? std::abs(circle.current_transform().offset_1)
-                                                             : 0.0;
+    return writes_trial(current_evaluation_mode()) ? std::abs(circle.current_transform().offset_1) : 0.0;
 }
 
 placement_level move_to_distance_from(const solve_geometry &centre, const pair_move &rim, transform &motion) {

@@ -47,7 +47,7 @@ solve_geometry_copy turn_line_to_angle(const solve_geometry &line, const pair_mo
 /// `direction` or its reverse, whichever stands to the partner as the axis does in the drawing.
 vector2 in_drawn_sense(vector2 direction, const solve_geometry &axis, const solve_geometry &partner) {
     const vector2 partner_direction = partner.direction();
-    const evaluation_mode_scope drawing(MODE_UNMOVED);
+    const evaluation_mode_scope drawing(MODE_DRAWN);
     const double sine = cross(partner_direction, direction);
     const double drawn_sine = cross(partner.direction(), axis.direction());
     // Between parallels the sign of the sine is noise, and between lines that were drawn to become parallel.

@@ -25,10 +25,9 @@ line_stance stance_of(const solve_geometry &line, vector2 centre) {
 /// The trial solve must not make a free line look determined, so it takes the centre as a little off.
 line_stance drawn_stance(const solve_geometry &line, const solve_geometry &pattern) {
     const double share = static_cast<double>(line.serial % 97) / 97.0;
-    const vector2 nudge = writes_third_transform(current_evaluation_mode())
-                              ? nudge_transform(share, 1.0).motion.translation
-                              : vector2{};
-    const evaluation_mode_scope as_drawn(MODE_UNMOVED);
+    const vector2 nudge =
+        writes_trial(current_evaluation_mode()) ? nudge_transform(share, 1.0).motion.translation : vector2{};
+    const evaluation_mode_scope as_drawn(MODE_DRAWN);
     return stance_of(line, pattern.pattern_centre() - nudge);
 }
 

@@ -54,8 +54,8 @@ shape_values read_values(const solve_geometry &shape) {
 }
 
 shape_values read_trial_values(const solve_geometry &shape) {
-    const bool on_second = composes_second_transform(current_evaluation_mode());
-    const evaluation_mode_scope trial(on_second ? MODE_THIRD_ON_SECOND : MODE_THIRD);
+    const bool from_start = counts_from_start(current_evaluation_mode());
+    const evaluation_mode_scope trial(from_start ? MODE_TRIAL_FROM_START : MODE_TRIAL);
     return read_values(shape);
 }
 

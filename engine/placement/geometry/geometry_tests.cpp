@@ -157,7 +157,7 @@ bool are_identical(const solve_geometry &first, const solve_geometry &second, do
 }
 
 bool are_drawn_identical(const solve_geometry &first, const solve_geometry &second) {
-    const evaluation_mode_scope as_drawn(MODE_UNMOVED);
+    const evaluation_mode_scope as_drawn(MODE_DRAWN);
     return are_identical(first, second);
 }
 

@@ -31,7 +31,7 @@ end_parameter outcome_on(const solve_geometry &curve, const solve_geometry &othe
                          double start) {
     const searched_parameter *own = search.on(curve);
     const bool is_caught = !search.found() || (own && own->corner && other.kind != GRX_LINE);
-    if (!own || (is_caught && writes_third_transform(current_evaluation_mode())))
+    if (!own || (is_caught && writes_trial(current_evaluation_mode())))
         return {start, search.found()};
     return {own->value, search.found(), own->corner};
 }

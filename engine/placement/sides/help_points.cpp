@@ -30,7 +30,7 @@ std::optional<vector2> help_point_to_resolve(const solve_geometry &shape, const 
 }
 
 vector2 moved_with(vector2 point, const transform &motion) {
-    return current_evaluation_mode() == MODE_UNMOVED ? point : motion.apply_to_point(point);
+    return current_evaluation_mode() == MODE_DRAWN ? point : motion.apply_to_point(point);
 }
 
 /// One end of a dimension during the search for its touch points.
@@ -56,8 +56,8 @@ private:
         const auto help_point = help_point_to_resolve(shape, help, start);
         if (!help_point)
             return;
-        const bool both_stages = composes_second_transform(current_evaluation_mode()) &&
-                                 !current_mode_record().from_saved_solution;
+        const bool both_stages =
+            counts_from_start(current_evaluation_mode()) && !current_mode_record().from_saved_solution;
         const vector2 point =
             moved_with(*help_point, both_stages ? shape.current_transform() : shape.selected_transform());
         set_to_foot(start, on_far_side ? 2.0 * shape.position() - point : point, shape);

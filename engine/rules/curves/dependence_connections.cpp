@@ -85,7 +85,7 @@ bool holds_as_derived(const d_node &connection, const d_node &dependence) {
 
 /// A dimension with a fixed parameter is settled through the link of that parameter.
 void settle_twins(const d_node &dependence) {
-    const evaluation_mode_scope as_drawn(MODE_UNMOVED);
+    const evaluation_mode_scope as_drawn(MODE_DRAWN);
     for (d_node *twin : dependence.parallel_constraints()) {
         if (twin->state == PRUNED || twin->state == REDUNDANT || twin->has_flag(D_PARAMETER_NODES) ||
             twin->has_flag(D_PARAMETER_LINKS))

@@ -13,18 +13,18 @@ TEST_F(curve_handle_test, the_trial_solve_and_the_real_one_move_apart) {
     curve_handle handle;
     handle.set_point({1, 1});
     handle.move_to_point({3, 1});
-    set_evaluation_mode(MODE_THIRD);
+    set_evaluation_mode(MODE_TRIAL);
     EXPECT_EQ(handle.point(), (vector2{1, 1}));
     handle.move_to_point({1, 5});
-    set_evaluation_mode(MODE_FIRST);
+    set_evaluation_mode(MODE_RESULT);
     EXPECT_EQ(handle.point(), (vector2{3, 1}));
-    set_evaluation_mode(MODE_UNMOVED);
+    set_evaluation_mode(MODE_DRAWN);
     EXPECT_EQ(handle.point(), (vector2{1, 1}));
 }
 
 // After a solve the base is read anew from the application, which holds the solution by then.
 TEST_F(curve_handle_test, the_next_stage_starts_from_the_drawing_or_from_the_last_solution) {
-    set_evaluation_mode(MODE_FIRST_ON_SECOND);
+    set_evaluation_mode(MODE_RESULT_FROM_START);
     for (const bool fresh : {true, false}) {
         curve_handle handle;
         handle.starts_fresh = fresh;

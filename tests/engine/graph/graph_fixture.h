@@ -19,7 +19,7 @@ namespace sketch_solver {
 /// evaluation.
 class graph_fixture : public testing::Test {
 protected:
-    graph_fixture() { set_evaluation_mode(MODE_FIRST); }
+    graph_fixture() { set_evaluation_mode(MODE_RESULT); }
 
     g_node &point(vector2 place) { return add(std::make_unique<solve_point>(place)); }
     g_node &line(vector2 place, vector2 heading) { return add(std::make_unique<solve_line>(place, heading)); }

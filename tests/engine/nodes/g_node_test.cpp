@@ -121,7 +121,7 @@ protected:
     /// The trial solve is the final one, turned and shifted, and with the last node moved by `slip`
     /// beforehand.
     static bool is_rigid(std::initializer_list<g_node *> members, const transform &slip) {
-        const evaluation_mode_scope trial(MODE_THIRD);
+        const evaluation_mode_scope trial(MODE_TRIAL);
         ptr_stack<g_node> all;
         for (g_node *member : members) {
             member->shape->set_current_transform(member == members.end()[-1] ? slip : transform());
@@ -200,7 +200,7 @@ TEST_F(g_node_test, a_failure_blames_the_dimensions_back_to_where_the_branches_m
         member->status = member == &apex ? RESOLVED : UNDER_DEF;
         member->state_flags = G_DIAGNOSE;
     }
-    for (const evaluation_mode stage : {MODE_THIRD, MODE_FIRST}) {
+    for (const evaluation_mode stage : {MODE_TRIAL, MODE_RESULT}) {
         set_evaluation_mode(stage);
         second.shape->translate_current({1.0, 0.0});
     }

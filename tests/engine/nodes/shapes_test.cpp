@@ -42,18 +42,18 @@ protected:
 TEST_F(shapes, each_mode_composes_its_transforms_in_order) {
     solve_point shape(vector2{1.0, 0.0});
     shape.rotate_current_by_angle(quarter_turn);
-    shape.commit_transforms(false); // The clockwise quarter turn is now the second transform.
+    shape.commit_transforms(false); // The clockwise quarter turn is now the way back.
     shape.translate_current({10.0, 0.0});
-    set_evaluation_mode(MODE_THIRD);
+    set_evaluation_mode(MODE_TRIAL);
     shape.scale_current_by(2.0);
 
     const std::pair<evaluation_mode, vector2> cases[] = {
-        {MODE_UNMOVED, {1.0, 0.0}},
-        {MODE_FIRST, {11.0, 0.0}},
-        {MODE_THIRD, {2.0, 0.0}},
-        {MODE_FIRST_ON_SECOND, {10.0, -1.0}},
-        {MODE_THIRD_ON_SECOND, {0.0, -2.0}},
-        {MODE_THIRD_AGAINST_FIRST, {-18.0, 0.0}},
+        {MODE_DRAWN, {1.0, 0.0}},
+        {MODE_RESULT, {11.0, 0.0}},
+        {MODE_TRIAL, {2.0, 0.0}},
+        {MODE_RESULT_FROM_START, {10.0, -1.0}},
+        {MODE_TRIAL_FROM_START, {0.0, -2.0}},
+        {MODE_TRIAL_AGAINST_RESULT, {-18.0, 0.0}},
     };
     for (const auto &[mode, expected] : cases) {
         set_evaluation_mode(mode);
@@ -88,21 +88,21 @@ TEST_F(shapes, a_second_evaluation_starts_from_the_drawing_and_reports_only_the_
     drawn_circle drawn{{9.0, 1.0}};
     solve_point shape(&drawn);
     shape.read_from_application();
-    set_evaluation_mode(MODE_FIRST_ON_SECOND);
+    set_evaluation_mode(MODE_RESULT_FROM_START);
     shape.translate_current({1.0, -1.0});
     hand_over(shape, drawn);
 
-    set_evaluation_mode(MODE_THIRD_ON_SECOND);
+    set_evaluation_mode(MODE_TRIAL_FROM_START);
     shape.commit_transforms(true);
     EXPECT_TRUE(is_near(shape.point(), {9.0, 1.0}));
     shape.translate_current({0.5, 0.5});
 
-    set_evaluation_mode(MODE_FIRST_ON_SECOND);
+    set_evaluation_mode(MODE_RESULT_FROM_START);
     shape.commit_transforms(false);
     EXPECT_TRUE(is_near(shape.point(), {9.0, 1.0}));
     shape.translate_current({3.0, -1.0});
     EXPECT_TRUE(is_near(shape.current_transform().translation, {2.0, 0.0}));
-    EXPECT_TRUE(is_near(shape.transform_at(THIRD_TRANSFORM).translation, {0.5, 0.5})) << "the trial is kept";
+    EXPECT_TRUE(is_near(shape.transform_at(TRIAL_MOTION).translation, {0.5, 0.5})) << "the trial is kept";
 
     // A failure leaves the application's geometry where it is.
     shape.reset_current_transform(true);
@@ -113,7 +113,7 @@ TEST_F(shapes, a_continuing_shape_starts_from_its_solution_less_the_recorded_ste
     drawn_circle drawn{{0.0, 0.0}};
     solve_point shape(&drawn);
     shape.set_keep_flag(false);
-    set_evaluation_mode(MODE_FIRST_ON_SECOND);
+    set_evaluation_mode(MODE_RESULT_FROM_START);
     shape.translate_current({1.0, 0.0});
     shape.translate_current({0.0, 2.0}, true);
     shape.translate_current({0.0, 3.0}, true);
@@ -130,7 +130,7 @@ TEST_F(shapes, a_target_becomes_the_current_transform_whatever_lies_underneath) 
     solve_line shape({1.0, 1.0}, {0.0, 2.0});
     shape.rotate_current_about({3.0, 0.0}, 0.6, 0.8);
     shape.commit_transforms(false);
-    set_evaluation_mode(MODE_FIRST_ON_SECOND);
+    set_evaluation_mode(MODE_RESULT_FROM_START);
     shape.move_current_to(transform().set_translation({4.0, 0.0}), true);
     EXPECT_TRUE(is_near(shape.line_point(), {5.0, 1.0}));
     EXPECT_TRUE(is_near(shape.line_direction(), {0.0, 1.0}));
@@ -142,7 +142,7 @@ TEST_F(shapes, exchanging_twice_redoes_what_was_undone) {
     shape.commit_transforms(false);
     shape.translate_current({2.0, 0.0});
     shape.set_circle_radius(4.0);
-    set_evaluation_mode(MODE_FIRST_ON_SECOND);
+    set_evaluation_mode(MODE_RESULT_FROM_START);
     const transform solved = shape.current_transform();
 
     shape.exchange_transforms();
@@ -243,10 +243,10 @@ TEST_F(shapes, a_scalar_goes_through_the_stages_like_a_radius) {
     scalar.set_base(5.0);
     solve_circle circle({}, 5.0);
     const std::tuple<evaluation_mode, bool, double> stages[] = {
-        {MODE_THIRD_ON_SECOND, true, 7.0},
-        {MODE_FIRST_ON_SECOND, false, 8.0},
-        {MODE_THIRD_ON_SECOND, true, 3.0},
-        {MODE_FIRST_ON_SECOND, false, 2.0},
+        {MODE_TRIAL_FROM_START, true, 7.0},
+        {MODE_RESULT_FROM_START, false, 8.0},
+        {MODE_TRIAL_FROM_START, true, 3.0},
+        {MODE_RESULT_FROM_START, false, 2.0},
     };
     for (const auto &[mode, keep, target] : stages) {
         set_evaluation_mode(mode);

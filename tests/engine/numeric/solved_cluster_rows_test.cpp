@@ -53,7 +53,7 @@ void expect_exact_rows_in(const std::string &file, Test is_wanted) {
     for (node_graph *partition : partitions) {
         const partition_frame frame(*partition);
         // The application has the solution by now, and motions count from there.
-        const evaluation_mode_scope solving(MODE_FIRST_ON_SECOND);
+        const evaluation_mode_scope solving(MODE_RESULT_FROM_START);
         partition->for_each_geometry([](g_node &geometry) {
             geometry.reset_transforms();
             if (!geometry.is_auxiliary_node())

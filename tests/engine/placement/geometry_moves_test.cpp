@@ -68,7 +68,7 @@ TEST_F(geometry_moves_test, a_nudge_shows_in_the_change_mask_but_a_slide_does_no
     solve_circle circle({1, 1}, 2);
     solve_line line({0, 0}, {1, 0}), slid({0, 0}, {1, 0});
     {
-        const evaluation_mode_scope trial(MODE_THIRD);
+        const evaluation_mode_scope trial(MODE_TRIAL);
         nudge_geometry(circle, 0.3, 1.0);
         nudge_geometry(line, 0.3, 1.0);
         slid.translate_current({4, 0});
@@ -77,7 +77,7 @@ TEST_F(geometry_moves_test, a_nudge_shows_in_the_change_mask_but_a_slide_does_no
               unsigned{GRX_POSITION_UNDERDEFINED | GRX_RADIUS_UNDERDEFINED});
     EXPECT_EQ(change_mask(line, 1e-6, 1e-10), unsigned{GRX_POSITION_UNDERDEFINED | GRX_ANGLE_UNDERDEFINED});
     EXPECT_EQ(change_mask(slid, 1e-6, 1e-10), 0u);
-    EXPECT_EQ(current_evaluation_mode(), MODE_FIRST);
+    EXPECT_EQ(current_evaluation_mode(), MODE_RESULT);
 }
 
 TEST_F(geometry_moves_test, only_what_changed_is_reported_however_little) {
