@@ -9,21 +9,24 @@ constexpr bool is_spline_part(dimension_type_code type) {
     return type >= GRX_SPLINE_DERIV1 && type <= GRX_SPLINE_CURVATURE;
 }
 
+/// A length and a curvature stay as they are when the spline turns.
+constexpr bool is_directed_spline_part(dimension_type_code type) {
+    return type >= GRX_SPLINE_DERIV1 && type <= GRX_SPLINE_DERIV1_DIR;
+}
+
 /// Whether `spline` does at `parameter` what a condition asks for.
 bool meets_condition(const solve_geometry &spline, bs_interp_type condition, double parameter,
                      vector2 target);
 
-/// Prescribes a derivative, the direction, the speed or the curvature of a spline, its first end, at one
-/// parameter.
+/// Prescribes a derivative, the direction, the speed or the curvature of a spline at one parameter.
 ///
-/// The second end is a fixed line of the engine's own, which is never measured. It stands for the axes in
-/// which the condition is given, and so tells every walk that the spline is not free to turn.
+/// Both ends are on the spline, since the condition ties it to no place.
 class spline_part_d_node final : public d_node {
 public:
     /// `asked` is no point. `solved` is the condition whose rows are to meet it, and is the same unless the
     /// drawing meets the rest for good.
-    spline_part_d_node(g_node &spline, g_node &datum, const interpolation_condition &asked,
-                       bs_interp_type solved, node_list &owner);
+    spline_part_d_node(g_node &spline, const interpolation_condition &asked, bs_interp_type solved,
+                       node_list &owner);
 
     const bs_interp_type condition;
     const double parameter;

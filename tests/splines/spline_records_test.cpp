@@ -340,6 +340,34 @@ TEST_F(splines, a_rigid_spline_keeps_its_conditions_while_it_is_moved) {
     }
 }
 
+TEST_F(splines, a_free_spline_is_dragged_as_one_with_whatever_holds_at_its_end) {
+    const std::vector<vector2> drawn{{0, 0}, {3, 2}, {6, 0}, {9, -1}};
+    for (const asked &end : {asked{GRX_BS_ITYPE_DERIV1_DIR, 0, {1, 1}},
+                             {GRX_BS_ITYPE_DERIV1, 0, {2, 3}},
+                             {GRX_BS_ITYPE_DERIV2, 0},
+                             {GRX_BS_ITYPE_DERIV1_LEN, 0, {4, 0}},
+                             {GRX_BS_ITYPE_CURVATURE, 0}}) {
+        sketch apart;
+        std::vector<geometry *> points;
+        std::vector<asked> conditions{end};
+        for (const vector2 place : drawn) {
+            points.push_back(&apart.point(place));
+            conditions.push_back(
+                {GRX_BS_ITYPE_G_COI, static_cast<double>(points.size() - 1), {}, points.back()});
+        }
+        const geometry &spline = apart.add_spline(spline_record().with(conditions));
+        apart.engine().evaluate();
+        for (const vector2 way : {vector2{2, 1}, vector2{-5, 4}}) {
+            apart.drag(*points[1], {1, 0, way.x, 0, 1, way.y, 0, 0, 1});
+            for (std::size_t i = 0; i < drawn.size(); ++i)
+                EXPECT_LT((points[i]->position - drawn[i] - way).length(), 1e-5)
+                    << end.type << ", point " << i;
+            for (const asked &condition : conditions)
+                EXPECT_LT(miss_of(condition, spline), 1e-5) << end.type << " at " << condition.t;
+        }
+    }
+}
+
 TEST_F(splines, a_closed_spline_has_a_corner_at_its_seam) {
     const std::vector<vector2> square{{0, 0}, {4, 0}, {4, 4}, {0, 4}};
     for (const std::size_t seam : {0, 1, 2, 3}) {

@@ -1,6 +1,6 @@
 #include "engine/numeric/cluster/anchoring.h"
 
-#include "engine/graph/d_node.h"
+#include "engine/graph/spline_part_d_node.h"
 #include "engine/graph/variables/e_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
@@ -200,8 +200,9 @@ bool equations_name_geometry(const numeric_cluster &cluster) {
 bool constraints_keep_from_turning(const numeric_cluster &cluster) {
     return std::ranges::any_of(cluster.constraints, [](const constraint_record &record) {
         const d_node *dimension = record.connection->as_d_node();
-        return dimension && (dimension->type == GRX_DISPLACEMENT ||
-                             dimension->distance_direction().kind == GRX_FIXED_DIRECTION);
+        return dimension &&
+               (dimension->type == GRX_DISPLACEMENT || is_directed_spline_part(dimension->type) ||
+                dimension->distance_direction().kind == GRX_FIXED_DIRECTION);
     });
 }
 
