@@ -40,9 +40,9 @@ bool meets_condition(const solve_geometry &spline, bs_interp_type condition, dou
     return true;
 }
 
-spline_part_d_node::spline_part_d_node(g_node &spline, const interpolation_condition &asked,
+spline_part_d_node::spline_part_d_node(g_node &spline, g_node &datum, const interpolation_condition &asked,
                                        bs_interp_type solved, node_list &owner)
-    : d_node(spline, spline, &owner, part_type_of(solved)), condition(asked.type), parameter(asked.parameter),
+    : d_node(spline, datum, &owner, part_type_of(solved)), condition(asked.type), parameter(asked.parameter),
       target(asked.target), solved_condition_(solved) {}
 
 condition_miss spline_part_d_node::miss(int row) const {
