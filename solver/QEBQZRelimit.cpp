@@ -30,8 +30,11 @@ HRESULT QEBQZRelimit::_Synchronize(HRESULT (QEBQZCurveBd::*move_limit)(const QEB
     const QEBQZElementH &curve = GetElem1(), &point = GetElem2();
     if (!IsAlive() || !is_live(curve) || !is_live(point))
         return S_OK;
+    // A host may move the support by itself, and the end with it.
+    const QEBQZCurveH support = as<QEBQZCurveBd>(curve).GetSupport();
     const unsigned long stamp = GetTimeStamp();
-    if (stamp != 0 && stamp >= curve->GetTimeStamp() && stamp >= point->GetTimeStamp())
+    if (stamp != 0 && stamp >= curve->GetTimeStamp() && stamp >= point->GetTimeStamp() &&
+        (support.IsNull() || stamp >= support->GetTimeStamp()))
         return S_OK;
 
     const QEBQZElementH self(this); // A notice may make the host drop its own handle.

@@ -254,6 +254,16 @@ TEST_F(triangle, reports_an_end_that_cannot_reach_its_fixed_point) {
     EXPECT_EQ(solve(), E_UNEXPECTED);
 }
 
+TEST_F(triangle, a_line_still_starts_at_its_point_after_its_support_has_slid) {
+    const auto base = line({0, 0}, {8, 0});
+    relate(RelimitBegin, base, left);
+    ASSERT_EQ(solve(), S_OK);
+    QEBQZMathTransformation slide(QEBQZMathVector(4, 0));
+    base->GetSupport()->ApplyTransfo(slide);
+    EXPECT_EQ(solve(), S_OK);
+    EXPECT_NEAR(base->GetBegin().DistanceTo(left->GetPoint()), 0, 1e-6);
+}
+
 TEST_F(host_sketch, a_point_away_from_a_line_of_no_length_is_not_its_middle) {
     const auto begin = point(0, 0), end = point(4, 0), middle = point(61, 0);
     const auto halving = relate(MidPoint, side(begin, end), middle);
