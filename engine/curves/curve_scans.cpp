@@ -6,7 +6,6 @@
 #include "engine/curves/root_finder_2d.h"
 
 #include <algorithm>
-#include <cassert>
 
 namespace sketch_solver {
 
@@ -196,7 +195,8 @@ std::vector<double> scan_curve(curve_functor &condition) {
     root_collector collector(condition);
     for (const parameter_segment &segment : segments_of(condition.curve()))
         collector.scan(segment);
-    assert(std::ranges::is_sorted(collector.roots));
+    // One that only touches is found from both sides, and may be noted after a later crossing.
+    std::ranges::sort(collector.roots);
     return std::move(collector.roots);
 }
 
