@@ -195,7 +195,7 @@ std::vector<double> scan_curve(curve_functor &condition) {
     root_collector collector(condition);
     for (const parameter_segment &segment : segments_of(condition.curve()))
         collector.scan(segment);
-    // One that only touches is found from both sides, and may be noted after a later crossing.
+    // The middle of two samples may hold, and is then noted before what lies below it.
     std::ranges::sort(collector.roots);
     return std::move(collector.roots);
 }

@@ -457,8 +457,8 @@ private:
     /// With `past` it is made where the drag began.
     bool plan_drag(listed_geometries listed, const drag_settings &settings, drag_plan plan,
                    const drag_history *past = nullptr);
-    double missed_by(listed_geometries listed);
-    bool asks_for_other_plan(listed_geometries listed);
+    double missed_by(listed_geometries listed, bool is_impossible);
+    bool asks_for_other_plan(listed_geometries listed, bool is_impossible);
     bool is_worth_one_system(listed_geometries listed);
     bool has_collapsed_circle();
     bool try_other_plan(listed_geometries listed, const drag_settings &settings, report_basis basis);

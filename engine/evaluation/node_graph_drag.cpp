@@ -198,14 +198,16 @@ drag_outcome node_graph::dynamic_evaluate_core(listed_geometries listed, const d
         has_chosen_drag_plan_ = false;
     bool completed =
         (continues || plan_drag(listed, settings, drag_plan::held)) && solve_drag(listed, settings);
-    if (completed && !has_chosen_drag_plan_ && asks_for_other_plan(listed))
+    bool is_impossible = completed && is_impossible_step(listed);
+    if (completed && !has_chosen_drag_plan_ && asks_for_other_plan(listed, is_impossible)) {
         completed = try_other_plan(listed, settings, basis);
+        is_impossible = completed && is_impossible_step(listed);
+    }
     if (!completed) {
         abandon_evaluation();
         return {};
     }
     // A step that cannot be made moves nothing, not even what is held and was moved by the drag itself.
-    const bool is_impossible = is_impossible_step(listed);
     if (is_impossible)
         take_step_back();
 
@@ -292,8 +294,8 @@ bool node_graph::pulls(listed_geometries listed) const {
 }
 
 /// How far the dragged geometry is from its targets in all; infinite for a step that cannot be made.
-double node_graph::missed_by(listed_geometries listed) {
-    if (is_impossible_step(listed))
+double node_graph::missed_by(listed_geometries listed, bool is_impossible) {
+    if (is_impossible)
         return std::numeric_limits<double>::infinity();
     double missed = 0.0;
     for (const listed_geometry &entry : listed)
@@ -304,8 +306,8 @@ double node_graph::missed_by(listed_geometries listed) {
 /// What is held keeps the rest as it is drawn, and costs least. But a construction leaves a geometry with a
 /// freedom where it is, although moving it might bring the next one within reach; and a theorem may leave
 /// others free than were counted. Then the drag pulls, for as long as its targets are out of reach.
-bool node_graph::asks_for_other_plan(listed_geometries listed) {
-    const double missed = missed_by(listed);
+bool node_graph::asks_for_other_plan(listed_geometries listed, bool is_impossible) {
+    const double missed = missed_by(listed, is_impossible);
     if (drag_plan_ == drag_plan::pulled)
         return missed <= linear_resolution();
     if (std::isinf(missed) || has_collapsed_circle())
@@ -341,20 +343,20 @@ bool node_graph::is_worth_one_system(listed_geometries listed) {
 
 bool node_graph::has_collapsed_circle() {
     bool found = false;
-    for_each_geometry([&](const g_node &geometry) { found |= has_collapsed(geometry); });
+    sweep_geometry([&](const g_node &geometry) { found |= has_collapsed(geometry); });
     return found;
 }
 
 bool node_graph::try_other_plan(listed_geometries listed, const drag_settings &settings, report_basis basis) {
     const drag_plan present = drag_plan_;
-    const double missed =
-        has_collapsed_circle() ? std::numeric_limits<double>::infinity() : missed_by(listed);
+    const double missed = has_collapsed_circle() ? std::numeric_limits<double>::infinity()
+                                                 : missed_by(listed, is_impossible_step(listed));
     const auto change_to = [&](drag_plan plan) {
         return change_plan(listed, settings, basis, plan) && solve_drag(listed, settings);
     };
     if (!change_to(present == drag_plan::held ? drag_plan::pulled : drag_plan::held))
         return false;
-    if (missed_by(listed) <= missed + linear_resolution())
+    if (missed_by(listed, is_impossible_step(listed)) <= missed + linear_resolution())
         return true;
     has_chosen_drag_plan_ = true;
     return change_to(present);
