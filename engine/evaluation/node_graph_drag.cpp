@@ -116,6 +116,13 @@ bool has_collapsed(const g_node &geometry) {
 
 bool is_unsolved(const listed_geometry &entry) { return entry.geometry->radius_chain_unsolved(); }
 
+/// Whether a construction has placed one end to meet the dimension. An iteration may end beside a solution.
+bool is_constructed(const d_node &dimension) {
+    const auto is_iterated = [](const g_node *end) { return end->group_query() == GROUP_SOLVED_CLUSTER; };
+    return dimension.state == RESOLVED && !dimension.replaced_by && !is_iterated(dimension.end_node_1) &&
+           !is_iterated(dimension.end_node_2);
+}
+
 /// How far the step has left the geometry from its target. A line may slide along itself.
 double miss_of(const listed_geometry &entry) {
     const solve_geometry &shape = *entry.geometry->shape;
@@ -452,7 +459,8 @@ bool node_graph::is_impossible_step(listed_geometries listed) {
     // What no plan solves breaks without any failure: the dimensions between held geometry, and those that
     // the plan, perhaps under another form, counts as surplus.
     for (const d_node *dimension : in_focus<d_node>(application_d_list)) {
-        if (!lags_behind_proxy(*dimension) && dimension->check_satisfied())
+        if (!lags_behind_proxy(*dimension) &&
+            ((all_done_ && is_constructed(*dimension)) || dimension->check_satisfied()))
             continue;
         if (const evaluation_mode_scope before_the_step(MODE_DRAWN); dimension->check_satisfied())
             return true;
