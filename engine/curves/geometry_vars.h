@@ -60,6 +60,8 @@ struct geometry_vars {
     double parameter_period() const;
 
     solve_geometry *geometry;
+    /// A free-form curve that takes its size from a scalable set.
+    bool grows_with_set = false;
     /// The point about which the angle unknown turns the geometry.
     vector2 reference_point{0.0, 0.0};
     /// An angle unknown is the angle times this factor, so that all unknowns are lengths.

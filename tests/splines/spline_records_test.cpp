@@ -368,6 +368,33 @@ TEST_F(splines, a_free_spline_is_dragged_as_one_with_whatever_holds_at_its_end) 
     }
 }
 
+TEST_F(splines, a_scalable_set_moves_its_spline_as_far_as_the_conditions_allow) {
+    struct {
+        asked at_start;
+        vector2 end;
+        vector2 middle;
+    } cases[] = {{{GRX_BS_ITYPE_DERIV1_DIR, 0, {1, 1}}, {12, 0}, {6, 4}},
+                 {{GRX_BS_ITYPE_DERIV1_LEN, 0, {3, 0}}, {0, 6}, {-2, 3}},
+                 {{GRX_BS_ITYPE_CURVATURE, 0, {0.3, 0}}, {0, 6}, {-2, 3}}};
+    for (const auto &[at_start, end, middle] : cases) {
+        sketch apart;
+        geometry &start = apart.fix(apart.point({0, 0})), &inner = apart.point({3, 2}),
+                 &pulled = apart.point({6, 0});
+        const std::vector<asked> conditions{{GRX_BS_ITYPE_G_COI, 0, {}, &start},
+                                            at_start,
+                                            {GRX_BS_ITYPE_G_COI, 1, {}, &inner},
+                                            {GRX_BS_ITYPE_G_COI, 2, {}, &pulled}};
+        geometry &spline = apart.add_spline(spline_record().with(conditions));
+        apart.add_set(GRX_SCALABLE_SET, {&spline});
+        apart.engine().evaluate();
+        apart.drag(pulled, {1, 0, end.x - 6, 0, 1, end.y, 0, 0, 1});
+        EXPECT_LT((pulled.position - end).length(), 1e-4) << at_start.type;
+        EXPECT_LT((inner.position - middle).length(), 1e-4) << at_start.type;
+        for (const asked &condition : conditions)
+            EXPECT_LT(miss_of(condition, spline), 1e-5) << at_start.type << " at " << condition.t;
+    }
+}
+
 TEST_F(splines, a_closed_spline_has_a_corner_at_its_seam) {
     const std::vector<vector2> square{{0, 0}, {4, 0}, {4, 4}, {0, 4}};
     for (const std::size_t seam : {0, 1, 2, 3}) {

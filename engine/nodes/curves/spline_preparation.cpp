@@ -7,6 +7,7 @@
 #include "engine/graph/help_ties.h"
 #include "engine/graph/p_node.h"
 #include "engine/graph/spline_part_d_node.h"
+#include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/sets/scalable_set_node.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 
@@ -46,9 +47,13 @@ bool spline_g_node::will_follow() const {
 }
 
 void spline_g_node::prepare(graph_contents &graph) {
-    // The application's set decides alone how its members lie to each other.
-    if (owning_set())
+    // The application's set decides alone what shape its members have, but a scalable one still follows what
+    // the spline passes through.
+    if (owning_set()) {
+        if (in_scalable_set())
+            make_parts(graph);
         return;
+    }
     follows_ = will_follow();
     planned_nodes_ = definition_.control_nodes;
     if (follows_)
@@ -95,17 +100,18 @@ void spline_g_node::make_parts(graph_contents &graph) {
     }
 }
 
-/// Of a spline that is only moved, a length and a curvature hold for good when they hold as drawn, and of a
+/// Of a spline that keeps its shape, a length and a curvature hold for good when they hold as drawn, and of a
 /// derivative the direction is left to be solved.
 d_node &spline_g_node::make_part(const interpolation_condition &asked, g_node &datum, graph_contents &graph) {
     const evaluation_mode_scope as_drawn(MODE_DRAWN);
+    const bool keeps_shape = !follows_ && !grows_with_set(*this);
     const double speed = shape->evaluate(asked.parameter).first.length();
-    const bool only_turns = !follows_ && asked.type == GRX_BS_ITYPE_DERIV1 && speed > linear_resolution() &&
+    const bool only_turns = keeps_shape && asked.type == GRX_BS_ITYPE_DERIV1 && speed > linear_resolution() &&
                             std::abs(speed - asked.target.length()) < linear_resolution();
     auto &part = *new spline_part_d_node(
         *this, datum, asked, only_turns ? GRX_BS_ITYPE_DERIV1_DIR : asked.type, graph.internal_d_list);
     part.begin_evaluation();
-    if (!follows_ && (asked.type == GRX_BS_ITYPE_CURVATURE || asked.type == GRX_BS_ITYPE_DERIV1_LEN) &&
+    if (keeps_shape && (asked.type == GRX_BS_ITYPE_CURVATURE || asked.type == GRX_BS_ITYPE_DERIV1_LEN) &&
         part.is_met())
         part.retire(PRUNED);
     return part;

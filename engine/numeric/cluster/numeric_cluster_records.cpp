@@ -1,5 +1,6 @@
 #include "engine/base/evaluation_mode.h"
 #include "engine/graph/d_node.h"
+#include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/sets/set_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
@@ -41,6 +42,7 @@ void member_record::init(int code) {
     reversed.fill(false);
     alias = 0;
     vars = geometry_vars(node->is_auxiliary_node() ? nullptr : node->shape.get());
+    vars.grows_with_set = grows_with_set(*node);
 }
 
 void member_record::set_reference_point() {

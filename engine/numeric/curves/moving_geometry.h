@@ -61,6 +61,8 @@ public:
                                                              : -change(COMPONENT_ROTATION);
     }
     vector direction() const { return turned(shape.direction()); }
+    /// Of a free-form curve: by how much it has grown with its set.
+    Number growth() const { return change(COMPONENT_SET_SCALE); }
 
     /// Of a pattern: by how much its step has grown.
     Number step_change() const {
@@ -128,9 +130,9 @@ private:
         if constexpr (Order == 0)
             return place;
         vector arm = place - pivot;
-        // A curve has no size of its own, but that of a scalable set may reach it.
-        if (shape.kind == GRX_PARAMETRIC)
-            arm = arm + change(COMPONENT_SET_SCALE) * arm;
+        // A free-form curve has no size of its own, but that of a scalable set may reach it.
+        if (shape.kind == GRX_PARAMETRIC || shape.kind == GRX_SPLINE)
+            arm = arm + growth() * arm;
         return shifted(turned(arm) + pivot);
     }
 

@@ -28,14 +28,15 @@ void spline_part_equation::write_row(int row, const row_request &request) const 
     }
 
     // When the spline turns as a whole, its derivatives turn. An angle changes evenly with that, a length and
-    // a curvature not at all.
+    // a curvature not at all. When it grows, they grow.
     const curve_values at = spline.shape->evaluate(part.parameter);
     const double rate = cross(at.first, miss.slopes[1]) + cross(at.second, miss.slopes[2]);
-    const double shortening =
-        row_count == 2 ? -0.5 * (dot(at.first, miss.slopes[1]) + dot(at.second, miss.slopes[2])) : 0.0;
-    differentiate_row(request, {row_end{&spline}}, [&](const auto &turned) {
-        const auto turn = turned.turn();
-        return row_scale() * miss.value + rate * turn + shortening * (turn * turn);
+    const double growth_rate = dot(at.first, miss.slopes[1]) + dot(at.second, miss.slopes[2]);
+    const double shortening = row_count == 2 ? -0.5 * growth_rate : 0.0;
+    differentiate_row(request, {row_end{&spline}}, [&](const auto &moved) {
+        const auto turn = moved.turn();
+        return row_scale() * miss.value + rate * turn + shortening * (turn * turn) +
+               growth_rate * moved.growth();
     });
 }
 

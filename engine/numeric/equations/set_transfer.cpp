@@ -14,7 +14,7 @@ struct transfer_arms {
         const solve_geometry &shape = *member.geometry;
         const bool turns_itself = !shape.is_point_or_circle();
         turned = (turns_itself ? member.reference_point : shape.position()) - set.reference_point;
-        grown = shape.kind == GRX_PARAMETRIC ? turned : shape.position() - set.reference_point;
+        grown = member.grows_with_set ? turned : shape.position() - set.reference_point;
     }
 
     vector2 turned;
@@ -49,7 +49,7 @@ small_array<transfer_entry, 12> transfer_to_set(const geometry_vars &member, con
     } else if (shape.kind == GRX_ELLIPSE) {
         entries.push_back({COMPONENT_MAJOR_RADIUS, COMPONENT_SET_SCALE, shape.ellipse_major_radius()});
         entries.push_back({COMPONENT_MINOR_RADIUS, COMPONENT_SET_SCALE, shape.ellipse_minor_radius()});
-    } else if (shape.kind == GRX_PARAMETRIC) {
+    } else if (member.grows_with_set) {
         entries.push_back({COMPONENT_SET_SCALE, COMPONENT_SET_SCALE, 1.0});
     }
     return entries;
