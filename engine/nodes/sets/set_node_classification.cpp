@@ -175,7 +175,9 @@ void anchor_census::count_member(const set_node &set, g_node &member) {
 /// False when the connection blocks the set.
 bool anchor_census::count_link(const set_node &set, const link_end &end, int &member_freedoms) {
     const d_node &connection = *end.dimension();
-    if (set.fix_state != FIX_FREE || connection.state == NOT_RESOLVABLE)
+    // Like all geometry it is solved before the curves that follow it.
+    const bool is_followed = connection.type == GRX_DEPENDENCE && &end != connection.first_end;
+    if (set.fix_state != FIX_FREE || connection.state == NOT_RESOLVABLE || is_followed)
         return false;
     if (connection.ends_in_one_set()) {
         scale_constraints += &end == connection.first_end;
