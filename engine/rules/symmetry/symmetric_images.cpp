@@ -242,8 +242,22 @@ private:
                mirrored_directions_.contains(direction_key(line, image, axis));
     }
 
+    /// The ties leave more than one place where what they tie to touches: a board on two wheels touches them
+    /// as the wall between two others does.
+    static bool are_drawn_mirrored(const g_node &geometry, const g_node &image, const g_node &axis) {
+        if (geometry.is_line()) {
+            const vector2 mirrored = mirror_in_line(geometry.shape->direction(), *axis.shape);
+            return std::abs(cross(mirrored, image.shape->direction())) < 0.5;
+        }
+        const vector2 mirrored = mirror_point_in_line(place_of(geometry), *axis.shape);
+        const double between = (place_of(image) - place_of(geometry)).length();
+        return (mirrored - place_of(image)).length() < between / 2.0;
+    }
+
     bool are_images(const g_node &geometry, const g_node &image, const g_node &axis,
                     const image_ties &ties) const {
+        if (!are_drawn_mirrored(geometry, image, axis))
+            return false;
         if (geometry.is_line() && lines_mirror_directions(geometry, image, axis))
             return std::ranges::any_of(
                 ties, [&](const image_tie &tie) { return swapped_sides_mirrored(tie.keys(), *axis.shape); });
