@@ -384,7 +384,8 @@ fixedness d_node::fixedness_class() const {
 
 bool d_node::ends_in_one_set() const {
     const g_node *holder = first_end->node_or_set();
-    return holder->is_set_node() && holder == second_end()->node_or_set();
+    return holder->is_set_node() && holder == second_end()->node_or_set() &&
+           first_end_node() != second_end_node();
 }
 
 bool d_node::computed_within_one_set() const { return computes_value() && ends_in_one_set(); }

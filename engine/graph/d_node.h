@@ -236,7 +236,7 @@ public:
 
     virtual fixedness fixedness_class() const;
 
-    /// Both link ends are on members of one set.
+    /// It joins two members of one set.
     bool ends_in_one_set() const;
 
     /// As `ends_in_one_set`, for all geometries that the constraint involves.

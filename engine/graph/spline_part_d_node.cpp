@@ -40,13 +40,18 @@ bool meets_condition(const solve_geometry &spline, bs_interp_type condition, dou
     return true;
 }
 
-spline_part_d_node::spline_part_d_node(g_node &spline, g_node &datum, const interpolation_condition &asked,
+spline_part_d_node::spline_part_d_node(g_node &spline, const interpolation_condition &asked,
                                        bs_interp_type solved, node_list &owner)
-    : d_node(spline, datum, &owner, part_type_of(solved)), condition(asked.type), parameter(asked.parameter),
+    : d_node(spline, spline, &owner, part_type_of(solved)), condition(asked.type), parameter(asked.parameter),
       target(asked.target), solved_condition_(solved) {}
 
 condition_miss spline_part_d_node::miss(int row) const {
     return miss_at(*first_end_node()->shape, solved_condition_, parameter, target, row);
+}
+
+fixedness spline_part_d_node::fixedness_class() const {
+    const fix_state_code held = first_end_node()->effective_fix_state();
+    return held == FIX_FREE ? FIXEDNESS_FREE : held == FIX_FROZEN ? FIXEDNESS_FROZEN : FIXEDNESS_FIXED;
 }
 
 bool spline_part_d_node::is_met() const {

@@ -20,14 +20,13 @@ bool meets_condition(const solve_geometry &spline, bs_interp_type condition, dou
 
 /// Prescribes a derivative, the direction, the speed or the curvature of a spline at one parameter.
 ///
-/// Both ends are on the spline, since the condition ties it to no place. Of a spline that is only moved, the
-/// second is on a fixed line of the engine's own, which is never measured and stands for the axes.
+/// Both ends are on the spline, since the condition ties it to no place.
 class spline_part_d_node final : public d_node {
 public:
     /// `asked` is no point. `solved` is the condition whose rows are to meet it, and is the same unless the
     /// drawing meets the rest for good.
-    spline_part_d_node(g_node &spline, g_node &datum, const interpolation_condition &asked,
-                       bs_interp_type solved, node_list &owner);
+    spline_part_d_node(g_node &spline, const interpolation_condition &asked, bs_interp_type solved,
+                       node_list &owner);
 
     const bs_interp_type condition;
     const double parameter;
@@ -36,6 +35,8 @@ public:
     condition_miss miss(int row) const;
     bool is_met() const;
 
+    /// A set that holds the spline can still turn or grow to meet it.
+    fixedness fixedness_class() const override;
     /// There are no sides to record.
     void place() override {}
 

@@ -342,11 +342,13 @@ TEST_F(splines, a_rigid_spline_keeps_its_conditions_while_it_is_moved) {
 
 TEST_F(splines, a_free_spline_is_dragged_as_one_with_whatever_holds_at_its_end) {
     const std::vector<vector2> drawn{{0, 0}, {3, 2}, {6, 0}, {9, -1}};
-    for (const asked &end : {asked{GRX_BS_ITYPE_DERIV1_DIR, 0, {1, 1}},
-                             {GRX_BS_ITYPE_DERIV1, 0, {2, 3}},
-                             {GRX_BS_ITYPE_DERIV2, 0},
-                             {GRX_BS_ITYPE_DERIV1_LEN, 0, {4, 0}},
-                             {GRX_BS_ITYPE_CURVATURE, 0}}) {
+    const std::vector<asked> ends{{GRX_BS_ITYPE_DERIV1_DIR, 0, {1, 1}},
+                                  {GRX_BS_ITYPE_DERIV1, 0, {2, 3}},
+                                  {GRX_BS_ITYPE_DERIV2, 0},
+                                  {GRX_BS_ITYPE_DERIV1_LEN, 0, {4, 0}},
+                                  {GRX_BS_ITYPE_CURVATURE, 0}};
+    for (std::size_t round = 0; round < 2 * ends.size(); ++round) {
+        const asked &end = ends[round / 2];
         sketch apart;
         std::vector<geometry *> points;
         std::vector<asked> conditions{end};
@@ -355,7 +357,9 @@ TEST_F(splines, a_free_spline_is_dragged_as_one_with_whatever_holds_at_its_end) 
             conditions.push_back(
                 {GRX_BS_ITYPE_G_COI, static_cast<double>(points.size() - 1), {}, points.back()});
         }
-        const geometry &spline = apart.add_spline(spline_record().with(conditions));
+        spline_record record;
+        record.with(conditions).rigidity = round % 2 ? GRX_BS_RIGIDITY_RIGID : GRX_BS_RIGIDITY_FLEXIBLE;
+        const geometry &spline = apart.add_spline(record);
         apart.engine().evaluate();
         for (const vector2 way : {vector2{2, 1}, vector2{-5, 4}}) {
             apart.drag(*points[1], {1, 0, way.x, 0, 1, way.y, 0, 0, 1});
@@ -368,15 +372,52 @@ TEST_F(splines, a_free_spline_is_dragged_as_one_with_whatever_holds_at_its_end) 
     }
 }
 
+TEST_F(splines, a_rigid_spline_turns_with_its_control_points_to_a_new_direction) {
+    const std::vector<vector2> drawn{{0, 0}, {2, 2}, {5, 2}, {7, 0}};
+    std::vector<geometry *> points;
+    std::vector<g_node *> nodes;
+    for (const vector2 place : drawn)
+        nodes.push_back(points.emplace_back(&drawing.point(place))->handle);
+    asked start{GRX_BS_ITYPE_DERIV1_DIR, 0, {1, 1}};
+    spline_record record;
+    record.with({start}).rigidity = GRX_BS_RIGIDITY_RIGID;
+    record.data_mask |= GRX_BS_RATIONALITY | GRX_BS_CP_N | GRX_BS_CP_G_NODES | GRX_BS_KNOT_VECTOR;
+    record.cp_n = 4;
+    record.cp_g_nodes = nodes.data();
+    record.knots = {0, 0, 0, 0, 1, 1, 1, 1};
+    record.knot_vector = record.knots.data();
+    geometry &spline = drawing.add_spline(record, {}, &status);
+    ASSERT_EQ(status, GRX_BS_STATUS_OK);
+    engine.evaluate();
+
+    static const geometry *refreshed;
+    refreshed = &spline;
+    start.target = {1, -1};
+    frustum_functions table = sketch::callbacks();
+    table.spline_update = [](void *, int) {
+        double target[] = {1, -1};
+        spline_data update{.data_mask = GRX_BS_INTERP_VECTORS, .interp_vectors = target};
+        static_cast<sketch *>(current_application_pointer())
+            ->engine()
+            .update_spline(refreshed->handle, &update);
+    };
+    engine.register_frustum_functions(&table);
+    engine.evaluate();
+    expect_held(spline, {start});
+    for (std::size_t i = 0; i < drawn.size(); ++i)
+        EXPECT_LT((points[i]->position - points[0]->position - drawn[i].perpendicular()).length(), 1e-5) << i;
+}
+
 TEST_F(splines, a_scalable_set_moves_its_spline_as_far_as_the_conditions_allow) {
     struct {
         asked at_start;
+        vector2 pull;
         vector2 end;
         vector2 middle;
-    } cases[] = {{{GRX_BS_ITYPE_DERIV1_DIR, 0, {1, 1}}, {12, 0}, {6, 4}},
-                 {{GRX_BS_ITYPE_DERIV1_LEN, 0, {3, 0}}, {0, 6}, {-2, 3}},
-                 {{GRX_BS_ITYPE_CURVATURE, 0, {0.3, 0}}, {0, 6}, {-2, 3}}};
-    for (const auto &[at_start, end, middle] : cases) {
+    } cases[] = {{{GRX_BS_ITYPE_DERIV1_DIR, 0, {1, 1}}, {12, 4}, {12, 0}, {6, 4}},
+                 {{GRX_BS_ITYPE_DERIV1_LEN, 0, {3, 0}}, {0, 9}, {0, 6}, {-2, 3}},
+                 {{GRX_BS_ITYPE_CURVATURE, 0, {0.3, 0}}, {0, 9}, {0, 6}, {-2, 3}}};
+    for (const auto &[at_start, pull, end, middle] : cases) {
         sketch apart;
         geometry &start = apart.fix(apart.point({0, 0})), &inner = apart.point({3, 2}),
                  &pulled = apart.point({6, 0});
@@ -387,7 +428,7 @@ TEST_F(splines, a_scalable_set_moves_its_spline_as_far_as_the_conditions_allow) 
         geometry &spline = apart.add_spline(spline_record().with(conditions));
         apart.add_set(GRX_SCALABLE_SET, {&spline});
         apart.engine().evaluate();
-        apart.drag(pulled, {1, 0, end.x - 6, 0, 1, end.y, 0, 0, 1});
+        apart.drag(pulled, {1, 0, pull.x - 6, 0, 1, pull.y, 0, 0, 1});
         EXPECT_LT((pulled.position - end).length(), 1e-4) << at_start.type;
         EXPECT_LT((inner.position - middle).length(), 1e-4) << at_start.type;
         for (const asked &condition : conditions)

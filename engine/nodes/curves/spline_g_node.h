@@ -115,7 +115,7 @@ private:
 
     void make_control_points(graph_contents &graph);
     void make_parts(graph_contents &graph);
-    d_node &make_part(const interpolation_condition &asked, g_node &datum, graph_contents &graph);
+    d_node &make_part(const spline_condition &asked, graph_contents &graph);
     d_node &hold_point_at(g_node &point, double t, graph_contents &graph);
     void make_set(graph_contents &graph);
     void settle_links_to_control_points();

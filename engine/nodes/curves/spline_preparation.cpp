@@ -25,13 +25,6 @@ g_node &make_own_node(std::unique_ptr<solve_geometry> shape, fix_state_code fix_
     return made;
 }
 
-/// It lies near the spline, so that it does not make a cluster look larger, but in no special relation to it.
-g_node &make_datum_line(const solve_geometry &spline, graph_contents &graph) {
-    const vector2 heading{std::cos(0.618), std::sin(0.618)};
-    const vector2 place = spline.raw_position() + nudge_length() * heading.perpendicular();
-    return make_own_node(std::make_unique<solve_line>(place, heading), FIX_FIXED, graph);
-}
-
 /// A point can be in one set only, so one that is taken sends a coincident point in its place. So does a
 /// frozen one, which its set would carry along.
 g_node &make_spline_point(g_node &taken, graph_contents &graph) {
@@ -83,8 +76,6 @@ void spline_g_node::make_control_points(graph_contents &graph) {
 }
 
 void spline_g_node::make_parts(graph_contents &graph) {
-    // A set would take a condition between its members for settled, and a rigid spline may be in one.
-    g_node *datum = follows_ ? this : nullptr;
     for (spline_condition &condition : definition_.conditions) {
         if (condition.duration != GRX_BS_IDURATION_ALWAYS)
             continue;
@@ -95,24 +86,25 @@ void spline_g_node::make_parts(graph_contents &graph) {
             condition.part = &hold_point_at(point, condition.parameter, graph);
             continue;
         }
-        datum = datum ? datum : &make_datum_line(*shape, graph);
-        condition.part = &make_part(condition, *datum, graph);
+        condition.part = &make_part(condition, graph);
     }
 }
 
 /// Of a spline that keeps its shape, a length and a curvature hold for good when they hold as drawn, and of a
-/// derivative the direction is left to be solved.
-d_node &spline_g_node::make_part(const interpolation_condition &asked, g_node &datum, graph_contents &graph) {
+/// derivative the direction is left to be solved. An end without a second derivative stays so even when the
+/// spline grows.
+d_node &spline_g_node::make_part(const spline_condition &asked, graph_contents &graph) {
     const evaluation_mode_scope as_drawn(MODE_DRAWN);
     const bool keeps_shape = !follows_ && !grows_with_set(*this);
     const double speed = shape->evaluate(asked.parameter).first.length();
     const bool only_turns = keeps_shape && asked.type == GRX_BS_ITYPE_DERIV1 && speed > linear_resolution() &&
                             std::abs(speed - asked.target.length()) < linear_resolution();
-    auto &part = *new spline_part_d_node(
-        *this, datum, asked, only_turns ? GRX_BS_ITYPE_DERIV1_DIR : asked.type, graph.internal_d_list);
+    auto &part = *new spline_part_d_node(*this, asked, only_turns ? GRX_BS_ITYPE_DERIV1_DIR : asked.type,
+                                         graph.internal_d_list);
     part.begin_evaluation();
-    if (keeps_shape && (asked.type == GRX_BS_ITYPE_CURVATURE || asked.type == GRX_BS_ITYPE_DERIV1_LEN) &&
-        part.is_met())
+    const bool lasts =
+        keeps_shape && (asked.type == GRX_BS_ITYPE_CURVATURE || asked.type == GRX_BS_ITYPE_DERIV1_LEN);
+    if ((lasts || (!follows_ && asked.is_flat())) && part.is_met())
         part.retire(PRUNED);
     return part;
 }

@@ -103,7 +103,9 @@ ptr_stack<link_end> set_node::constraining_links() const {
     for (const g_node *member : members.members<g_node>())
         for (link_end *end : member->links.enabled()) {
             const d_node &connection = *end->dimension();
-            const bool is_met_twice = connection.ends_in_one_set() && connection.is_fully_enabled();
+            const bool is_met_twice =
+                connection.first_end->node_or_set() == connection.second_end()->node_or_set() &&
+                connection.is_fully_enabled();
             if (!connection.is_out_of_play() && !(is_met_twice && end != connection.first_end))
                 found.push(end);
         }

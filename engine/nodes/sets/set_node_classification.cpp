@@ -80,6 +80,11 @@ local_solve_code classify_rigid_set(set_node &set) {
     }
 }
 
+/// Both ends of a spline's condition are on the spline.
+bool repeats_condition(const link_end &end) {
+    return &end != end.connection()->first_end && end.far_node() == end.owner_node();
+}
+
 } // namespace
 
 // ---- Anchors ----
@@ -158,7 +163,7 @@ anchor_census::anchor_census(set_node &set) : is_blocked(set.status == NOT_RESOL
 void anchor_census::count_member(const set_node &set, g_node &member) {
     int member_freedoms = 0;
     for (const link_end *end : member.links.enabled())
-        if (!is_blocked && !end->dimension()->is_out_of_play())
+        if (!is_blocked && !end->dimension()->is_out_of_play() && !repeats_condition(*end))
             is_blocked = !count_link(set, *end, member_freedoms);
 
     scale_constraints += member.radius_freedoms();
