@@ -37,8 +37,9 @@ enum reset_option : unsigned {
 
 /// What the plan of a drag does with the dragged geometry.
 enum class drag_plan {
-    held,  ///< holds it at its targets, and loosens it as far as the count of freedoms demands
-    pulled ///< pulls it towards them, in one system with all that hangs on it
+    held,               ///< holds it at its targets, and loosens it as far as the count of freedoms demands
+    held_as_one_system, ///< the same, with all that hangs on it solved together
+    pulled              ///< pulls it towards them, in one system with all that hangs on it
 };
 
 /// The answer of one drag call for one partition.
@@ -452,21 +453,19 @@ private:
     void distribute_drag(listed_geometries listed);
     bool continues_drag(listed_geometries listed, const drag_settings &settings) const;
     report_basis resume_drag();
-    /// No point of a line can be pulled. One that is dragged alone is held, also in one system with the rest.
-    bool pulls(listed_geometries listed) const;
     /// With `past` it is made where the drag began.
     bool plan_drag(listed_geometries listed, const drag_settings &settings, drag_plan plan,
                    const drag_history *past = nullptr);
-    double missed_by(listed_geometries listed, bool is_impossible);
-    bool asks_for_other_plan(listed_geometries listed, bool is_impossible);
+    bool asks_for_other_plan(listed_geometries listed, double missed);
     bool is_worth_one_system(listed_geometries listed);
     bool has_collapsed_circle();
-    bool try_other_plan(listed_geometries listed, const drag_settings &settings, report_basis basis);
+    std::optional<double> try_other_plan(listed_geometries listed, const drag_settings &settings,
+                                         report_basis basis, double missed);
     bool change_plan(listed_geometries listed, const drag_settings &settings, report_basis basis,
                      drag_plan plan);
     bool is_impossible_step(listed_geometries listed);
     void take_step_back();
-    bool solve_drag(listed_geometries listed, const drag_settings &settings);
+    std::optional<double> solve_drag(listed_geometries listed, const drag_settings &settings);
     void perturb_drag_targets();
     bool scan_drag(listed_geometries listed, bool one_matrix);
     void reset_for_drag(listed_geometries listed, evaluation_mode mode, solve_stage stage);

@@ -119,8 +119,8 @@ bool is_unsolved(const listed_geometry &entry) { return entry.geometry->radius_c
 /// Whether a construction has placed one end to meet the dimension. An iteration may end beside a solution.
 bool is_constructed(const d_node &dimension) {
     const auto is_iterated = [](const g_node *end) { return end->group_query() == GROUP_SOLVED_CLUSTER; };
-    return dimension.state == RESOLVED && !dimension.replaced_by && !is_iterated(dimension.end_node_1) &&
-           !is_iterated(dimension.end_node_2);
+    return dimension.state == RESOLVED && !dimension.replaced_by && !dimension.third_geometry() &&
+           !is_iterated(dimension.end_node_1) && !is_iterated(dimension.end_node_2);
 }
 
 /// How far the step has left the geometry from its target. A line may slide along itself.
@@ -139,19 +139,31 @@ double miss_of(const listed_geometry &entry) {
                       cross(asked.line_direction(), shape.line_direction()));
 }
 
-/// What has given up its place for a direction that the sketch gives anyway.
-std::vector<g_node *> held_in_vain(listed_geometries listed) {
-    std::vector<g_node *> found;
-    for (const listed_geometry &entry : listed)
-        if (entry.geometry->record_flag() == DRAG_TIE_LOOSENED)
-            found.push_back(entry.geometry);
-    return found;
-}
+/// Whether it has given up its place for a direction that the sketch gives anyway.
+bool is_held_in_vain(const g_node &dragged) { return dragged.record_flag() == DRAG_TIE_LOOSENED; }
 
 bool move_as_one(listed_geometries listed) {
     const transform motion = target_of(listed.front()).motion;
     return std::ranges::all_of(
         listed, [&](const listed_geometry &entry) { return target_of(entry).motion == motion; });
+}
+
+/// For when the targets are out of reach of the first. No point of a line can be pulled, and what the sketch
+/// keeps from turning need only be held by its place.
+drag_plan second_plan_for(listed_geometries listed) {
+    const g_node &first = *listed.front().geometry;
+    const bool cannot_be_pulled = first.is_line() || is_held_in_vain(first);
+    return listed.size() == 1 && cannot_be_pulled ? drag_plan::held_as_one_system : drag_plan::pulled;
+}
+
+/// Whether a plan that holds what it can may have left the listed geometry farther from its targets than it
+/// need be.
+bool could_come_nearer(listed_geometries listed) {
+    // Of several that are to go different ways, the first has its way.
+    if (listed.size() > 1)
+        return move_as_one(listed);
+    const g_node &dragged = *listed.front().geometry;
+    return is_held_in_vain(dragged) || (dragged.is_point() && !is_pulled(dragged));
 }
 
 bool has_followed(const listed_geometry &entry, drag_request request) {
@@ -203,18 +215,17 @@ drag_outcome node_graph::dynamic_evaluate_core(listed_geometries listed, const d
     const report_basis basis = continues ? resume_drag() : REPORT_AGAINST_OLDER;
     if (!continues)
         has_chosen_drag_plan_ = false;
-    bool completed =
-        (continues || plan_drag(listed, settings, drag_plan::held)) && solve_drag(listed, settings);
-    bool is_impossible = completed && is_impossible_step(listed);
-    if (completed && !has_chosen_drag_plan_ && asks_for_other_plan(listed, is_impossible)) {
-        completed = try_other_plan(listed, settings, basis);
-        is_impossible = completed && is_impossible_step(listed);
-    }
-    if (!completed) {
+    std::optional<double> missed;
+    if (continues || plan_drag(listed, settings, drag_plan::held))
+        missed = solve_drag(listed, settings);
+    if (missed && asks_for_other_plan(listed, *missed))
+        missed = try_other_plan(listed, settings, basis, *missed);
+    if (!missed) {
         abandon_evaluation();
         return {};
     }
     // A step that cannot be made moves nothing, not even what is held and was moved by the drag itself.
+    const bool is_impossible = std::isinf(*missed);
     if (is_impossible)
         take_step_back();
 
@@ -261,6 +272,9 @@ node_graph::report_basis node_graph::resume_drag() {
 
 bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settings, drag_plan plan,
                            const drag_history *past) {
+    const bool holds_place_only =
+        plan == drag_plan::held_as_one_system && is_held_in_vain(*listed.front().geometry);
+
     // A drag edits nothing, so the balance holds. Counting it later would cost the drag its plan.
     balance_partition();
     const bool was_counted = balance_computed_;
@@ -273,21 +287,12 @@ bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settin
     kind_ = settings.full_preparation ? KIND_FULL_DRAG : KIND_DRAG;
     set_evaluation_mode(past ? MODE_RESULT_FROM_START : MODE_RESULT);
 
-    const auto distribute_holding_only_places_of = [&](const std::vector<g_node *> &unturnable) {
-        prepare_fresh(past);
-        for (const listed_geometry &entry : listed)
-            entry.geometry->set_drag_code(entry.type);
-        for (g_node *geometry : unturnable)
-            geometry->drag->role = DRAG_TIE_LOOSENED;
-        return distribute(listed) && !check_abort();
-    };
-    bool completed = distribute_holding_only_places_of({});
-    if (const std::vector<g_node *> unturnable = held_in_vain(listed);
-        completed && !unturnable.empty() && !pulls(listed)) {
-        swap_statuses(REPORT_AGAINST_OLDER);
-        clear_evaluated();
-        completed = distribute_holding_only_places_of(unturnable);
-    }
+    prepare_fresh(past);
+    for (const listed_geometry &entry : listed)
+        entry.geometry->set_drag_code(entry.type);
+    if (holds_place_only)
+        listed.front().geometry->drag->role = DRAG_TIE_LOOSENED;
+    const bool completed = distribute(listed) && !check_abort();
     if (completed)
         reset_transforms();
     else
@@ -296,34 +301,15 @@ bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settin
     return completed;
 }
 
-bool node_graph::pulls(listed_geometries listed) const {
-    return drag_plan_ == drag_plan::pulled && !(listed.size() == 1 && listed.front().geometry->is_line());
-}
-
-/// How far the dragged geometry is from its targets in all; infinite for a step that cannot be made.
-double node_graph::missed_by(listed_geometries listed, bool is_impossible) {
-    if (is_impossible)
-        return std::numeric_limits<double>::infinity();
-    double missed = 0.0;
-    for (const listed_geometry &entry : listed)
-        missed = std::hypot(missed, miss_of(entry));
-    return missed;
-}
-
 /// What is held keeps the rest as it is drawn, and costs least. But a construction leaves a geometry with a
 /// freedom where it is, although moving it might bring the next one within reach; and a theorem may leave
 /// others free than were counted. Then the drag pulls, for as long as its targets are out of reach.
-bool node_graph::asks_for_other_plan(listed_geometries listed, bool is_impossible) {
-    const double missed = missed_by(listed, is_impossible);
-    if (drag_plan_ == drag_plan::pulled)
-        return missed <= linear_resolution();
-    if (std::isinf(missed) || has_collapsed_circle())
-        return is_worth_one_system(listed);
-    // Of several that are to go different ways, the first has its way.
-    const bool is_as_near_as_can_be =
-        listed.size() == 1 ? is_pulled(*listed.front().geometry) || !listed.front().geometry->is_point()
-                           : listed.empty() || !move_as_one(listed);
-    return missed > linear_resolution() && !is_as_near_as_can_be && is_worth_one_system(listed);
+bool node_graph::asks_for_other_plan(listed_geometries listed, double missed) {
+    const bool is_out_of_reach = missed > linear_resolution();
+    if (has_chosen_drag_plan_ || (drag_plan_ == drag_plan::held) != is_out_of_reach)
+        return false;
+    return drag_plan_ != drag_plan::held ||
+           ((std::isinf(missed) || could_come_nearer(listed)) && is_worth_one_system(listed));
 }
 
 bool node_graph::is_worth_one_system(listed_geometries listed) {
@@ -354,19 +340,16 @@ bool node_graph::has_collapsed_circle() {
     return found;
 }
 
-bool node_graph::try_other_plan(listed_geometries listed, const drag_settings &settings, report_basis basis) {
+std::optional<double> node_graph::try_other_plan(listed_geometries listed, const drag_settings &settings,
+                                                 report_basis basis, double missed) {
     const drag_plan present = drag_plan_;
-    const double missed = has_collapsed_circle() ? std::numeric_limits<double>::infinity()
-                                                 : missed_by(listed, is_impossible_step(listed));
-    const auto change_to = [&](drag_plan plan) {
-        return change_plan(listed, settings, basis, plan) && solve_drag(listed, settings);
+    const auto solve_with = [&](drag_plan plan) {
+        return change_plan(listed, settings, basis, plan) ? solve_drag(listed, settings) : std::nullopt;
     };
-    if (!change_to(present == drag_plan::held ? drag_plan::pulled : drag_plan::held))
-        return false;
-    if (missed_by(listed, is_impossible_step(listed)) <= missed + linear_resolution())
-        return true;
-    has_chosen_drag_plan_ = true;
-    return change_to(present);
+    const std::optional<double> missed_now =
+        solve_with(present == drag_plan::held ? second_plan_for(listed) : drag_plan::held);
+    has_chosen_drag_plan_ = missed_now > missed + linear_resolution();
+    return has_chosen_drag_plan_ ? solve_with(present) : missed_now;
 }
 
 /// During a step. The new plan is made where the drag began, from where its matrices count and to where an
@@ -431,12 +414,14 @@ void node_graph::distribute_drag(listed_geometries listed) {
 
 // The steps
 
-bool node_graph::solve_drag(listed_geometries listed, const drag_settings &settings) {
+/// Answers how far the dragged geometry is from its targets in all; infinite for a step that cannot be made,
+/// and nothing after an abort.
+std::optional<double> node_graph::solve_drag(listed_geometries listed, const drag_settings &settings) {
     if (!apply_chirality_requests())
-        return false;
+        return std::nullopt;
     const bool scans = step_state_ == STEP_NONE || step_state_ == STEP_OUTDATED;
     if (scans && !scan_drag(listed, settings.one_matrix))
-        return false;
+        return std::nullopt;
 
     reset_for_drag(listed, settings.full_preparation ? MODE_RESULT_FROM_START : MODE_RESULT,
                    scans ? STAGE_SECOND : STAGE_FIRST);
@@ -445,17 +430,25 @@ bool node_graph::solve_drag(listed_geometries listed, const drag_settings &setti
             apply_target(entry, target_of(entry));
     disable_links();
     if (!step_changed_nodes())
-        return false;
+        return std::nullopt;
     if (!all_done_ || std::ranges::any_of(listed, is_unsolved))
         widen();
     check_results(STAGE_FIRST);
-    return true;
+
+    double missed = is_impossible_step(listed) ? std::numeric_limits<double>::infinity() : 0.0;
+    for (const listed_geometry &entry : listed)
+        missed = std::hypot(missed, miss_of(entry));
+    return missed;
 }
 
-/// Whether the step has left all dragged geometry unsolved, or has broken a dimension that held before it.
+/// Whether the step has left all dragged geometry unsolved, has shrunk a circle to nothing, or has broken a
+/// dimension that held before it.
 bool node_graph::is_impossible_step(listed_geometries listed) {
     if (listed.empty() || std::ranges::all_of(listed, is_unsolved))
         return !listed.empty();
+    // What is pulled has other ways, and grows again when the drag comes back.
+    if (drag_plan_ == drag_plan::held && has_collapsed_circle())
+        return true;
     // What no plan solves breaks without any failure: the dimensions between held geometry, and those that
     // the plan, perhaps under another form, counts as surplus.
     for (const d_node *dimension : in_focus<d_node>(application_d_list)) {

@@ -99,7 +99,7 @@ bool node_graph::distribute(listed_geometries listed) {
         nudge_listed(listed);
 
     // An iteration finds the freedoms where they really are. What it does not take is left for the levels.
-    if (is_dragging() && drag_plan_ == drag_plan::pulled && !partition_as_one_system())
+    if (is_dragging() && drag_plan_ != drag_plan::held && !partition_as_one_system())
         return false;
     // In a drag, what is left over may yet be solved when the dragged geometry is loosened.
     if (!partition_levels(!is_dragging() || listed.empty()))
@@ -114,7 +114,7 @@ bool node_graph::distribute(listed_geometries listed) {
 }
 
 bool node_graph::node_pass(listed_geometries listed) {
-    if (is_dragging() && !pulls(listed)) {
+    if (is_dragging() && drag_plan_ != drag_plan::pulled) {
         const drag_record_code code =
             drag_cache_.settings().one_matrix ? DRAG_RECORD_ONE_MATRIX : DRAG_RECORD_DYNAMIC;
         for (const listed_geometry &entry : listed)
@@ -134,7 +134,7 @@ bool node_graph::node_pass(listed_geometries listed) {
 
     if (is_dragging())
         for (const listed_geometry &entry : listed)
-            pulls(listed) ? prepare_pull(*entry.geometry) : entry.geometry->prepare_drag();
+            drag_plan_ == drag_plan::pulled ? prepare_pull(*entry.geometry) : entry.geometry->prepare_drag();
     else
         count_balance();
     return !check_abort();
