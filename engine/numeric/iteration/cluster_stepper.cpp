@@ -269,6 +269,14 @@ void cluster_stepper::perturb(double factor) {
     move_by(offsets);
 }
 
+void cluster_stepper::step_aside(double factor) {
+    constexpr double share_of_way_back = 10.0;
+    perturb(factor);
+    const dense_vector way = last_way();
+    if (const double length = std::sqrt(way.squared_norm()); length > 0.0)
+        move_by(way.scaled(-share_of_way_back * factor * slight_length() / length));
+}
+
 void cluster_stepper::commit(accuracy reached) {
     for (equation_list *list : {&cluster.equations, &cluster.inactive, &cluster.inequalities})
         for (equation *member : list->members<equation>())

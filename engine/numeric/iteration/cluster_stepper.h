@@ -99,8 +99,6 @@ public:
     double longest_part_of_step(const member_record &record) const;
     /// Whether the step takes the members, on the whole, back to where they are drawn.
     bool leads_towards_drawing() const;
-    /// Whether it takes them farther along the way on which earlier solves have brought them here.
-    bool leads_on_from_last_way() const;
     /// The step that makes |residuals after it|^2 + |damping * step|^2 smallest.
     bool find_damped_step(double damping);
     /// The step that carries all members along as one body, without turning it, and leaves the least of the
@@ -119,6 +117,9 @@ public:
     /// Displaces all unknowns irregularly by up to `factor` times half a percent of the cluster's size, to
     /// leave special positions. The same in every run.
     void perturb(double factor);
+    /// The same, but mostly back to where the last solves have brought the members from. What these have made
+    /// flat then opens on its old side.
+    void step_aside(double factor);
     /// A hundredth of the cluster's size, or less where that would turn the small figures of a long row
     /// inside out.
     double slight_length() const;
@@ -146,9 +147,11 @@ private:
     /// Whether the solution, which is good to the resolution only, satisfies the equations as far as the
     /// arithmetic allows. Then only what can move next to it is inexact, and the step tells how.
     bool finds_double_root();
-    /// How far the step goes along the way that `way_of(shape)` gives for each member.
+    /// The step that moves each member by `way_of(shape)` without turning it.
     template <class Way>
-    double part_of_step_along(Way way_of) const;
+    dense_vector step_along(Way way_of) const;
+    /// The way on which earlier solves have brought the members here.
+    dense_vector last_way() const;
     /// Shortens the step so that no radius collapses and no parameter leaves its range; false when nothing is
     /// left of it.
     bool step_check();

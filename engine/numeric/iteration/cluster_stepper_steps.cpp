@@ -62,25 +62,25 @@ double cluster_stepper::longest_part_of_step(const member_record &record) const 
 }
 
 template <class Way>
-double cluster_stepper::part_of_step_along(Way way_of) const {
-    double along = 0.0;
+dense_vector cluster_stepper::step_along(Way way_of) const {
+    dense_vector along(cluster.unknowns);
     for (const member_record &record : cluster.members) {
         const vector2 way = way_of(*record.node->shape);
         for (int component = 0; component < record.roles.positions; ++component)
             if (!var_fixed(record, component))
-                along += step[record.columns[component]] * record.rate(component) *
-                         position_change(*record.node, component, way);
+                along[record.columns[component]] =
+                    record.rate(component) * position_change(*record.node, component, way);
     }
     return along;
 }
 
 bool cluster_stepper::leads_towards_drawing() const {
-    return part_of_step_along(
-               [](const solve_geometry &shape) { return shape.position() - shape.position(false); }) < 0.0;
+    const auto way = [](const solve_geometry &shape) { return shape.position() - shape.position(false); };
+    return step_along(way).dot(step) < 0.0;
 }
 
-bool cluster_stepper::leads_on_from_last_way() const {
-    return part_of_step_along([](const solve_geometry &shape) { return shape.last_way(); }) > 0.0;
+dense_vector cluster_stepper::last_way() const {
+    return step_along([](const solve_geometry &shape) { return shape.last_way(); });
 }
 
 bool cluster_stepper::find_damped_step(double damping) {
@@ -93,14 +93,9 @@ bool cluster_stepper::find_translation_step() {
     std::array<dense_vector, 2> along;
     sparse_matrix response(cluster.rows, 2);
     for (int axis = 0; axis < 2; ++axis) {
-        dense_vector &unit_step = along[axis] = dense_vector(cluster.unknowns);
-        for (const member_record &record : cluster.members)
-            for (int component = 0; component < record.roles.positions; ++component)
-                if (!var_fixed(record, component))
-                    unit_step[record.columns[component]] =
-                        record.rate(component) * position_change(*record.node, component, axes[axis]);
+        along[axis] = step_along([&](const solve_geometry &) { return axes[axis]; });
         for (int row = 0; row < cluster.rows; ++row)
-            response.append(row, axis, change_along(unit_step, jacobian, row));
+            response.append(row, axis, change_along(along[axis], jacobian, row));
     }
     dense_vector shift(static_cast<int>(axes.size()));
     if (!solver.solve_linear_system(response, residuals, shift, damping))

@@ -65,8 +65,8 @@ public:
             return newton() || descend() ? result : iteration_result::failed;
 
         const std::vector<vector2> drawn = positions_of(cluster);
-        if (!(newton_if_near() || newton_from_new_place() || descend() || newton() || newton_from_aside() ||
-              descend_from_beside(drawn)))
+        if (!(newton_if_near() || newton_from_new_place() || descend() || newton() ||
+              descend_from_aside(drawn)))
             return iteration_result::failed;
         if (has_converged(result))
             prefer_a_nearer_solution(drawn);
@@ -114,7 +114,10 @@ private:
         return false;
     }
 
-    bool descend() {
+    /// On top of a circle, and wherever else the way can only lead aside, the equations do not say so. From
+    /// a trace beside it they do, and what is loose still stays where it is drawn.
+    bool descend(double way_aside = 1e-6) {
+        stepper.step_aside(way_aside);
         if (!descend_to_solution(stepper))
             return settle(iteration_result::failed);
         // Newton's method adds the last digits, but from a singular solution it may run away.
@@ -129,44 +132,14 @@ private:
         return true;
     }
 
-    /// At a turning point, as on top of a circle, the equations do not say that the way leads aside. From a
-    /// trace beside it they do. Their step is then taken from the start itself, so that what is free stays
-    /// where it is drawn.
-    bool newton_from_aside() {
-        constexpr int most_halvings = 40;
-        const bool leads_aside = find_step_aside();
-        start.restore(cluster);
-        stepper.begin_iteration();
-        if (leads_aside && stepper.take_step({}, [this](double merit) {
-                return stepper.backtrack(merit, most_halvings);
-            }) == step_outcome::taken)
-            return newton();
-        start.restore(cluster);
-        return false;
-    }
-
-    /// There is one to either side. What an earlier solve has made flat goes back to where it came from.
-    bool find_step_aside() {
-        constexpr double a_trace = 0.001;
-        const auto find_beside = [this](double trace) {
-            start.restore(cluster);
-            stepper.perturb(trace);
-            stepper.begin_iteration();
-            stepper.linearise();
-            return stepper.find_newton_step();
-        };
-        return find_beside(a_trace) && (!stepper.leads_on_from_last_way() || find_beside(-a_trace));
-    }
-
-    /// Where a curve touches another that has to be left, a step from the start goes off one as soon as it
-    /// leads along the other. From beside it a descent finds the way between them.
-    bool descend_from_beside(const std::vector<vector2> &drawn) {
-        constexpr double beside = 0.1;
+    /// Where a curve touches another that has to be left, a trace does not lead off one before the descent
+    /// has come to its end along the other.
+    bool descend_from_aside(const std::vector<vector2> &drawn) {
+        constexpr double aside = 0.1;
         stepper.begin_iteration();
         // Twice the way aside that leads down by the error from the top of a circle of the cluster's size.
         const double longest_way = 2.0 * std::sqrt(largest_error() * cluster.scale);
-        stepper.perturb(beside);
-        return descend() &&
+        return descend(aside) &&
                (longest_move(drawn, positions_of(cluster)) < longest_way || settle(iteration_result::failed));
     }
 
