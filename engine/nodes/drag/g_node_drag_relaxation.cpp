@@ -290,12 +290,7 @@ private:
 drag_relaxation g_node::relax_drag(bool is_first, node_list &waiting) {
     if (record_code() != DRAG_RECORD_DRAGGED)
         return DRAG_NOTHING_TO_RELAX;
-    const g_node *known_handle = record_node();
-    const drag_relaxation answer = drag_relaxer(*this, is_first, waiting).relax();
-    // Where it stands now, a new handle of a set would make what holds that there look implied.
-    if (g_node *handle = record_node(); handle && handle != known_handle && set_of(*this))
-        nudge_geometry(*handle->shape, 1.0, 1.0);
-    return answer;
+    return drag_relaxer(*this, is_first, waiting).relax();
 }
 
 } // namespace sketch_solver

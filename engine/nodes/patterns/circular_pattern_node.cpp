@@ -63,34 +63,6 @@ std::vector<shown_turn> turns_shown_by(const circular_pattern_node &ring) {
     return turns;
 }
 
-double misfit(std::span<const shown_turn> turns, double step) {
-    double sum = 0.0;
-    for (const shown_turn &turn : turns)
-        sum += std::abs(std::remainder(turn.angle - turn.steps * step, turn.period));
-    return sum;
-}
-
-bool suits_better_in_other_sense(std::vector<shown_turn> turns, double step) {
-    const double as_it_is = misfit(turns, step);
-    for (shown_turn &turn : turns)
-        turn.angle = -turn.angle;
-    return misfit(turns, step) + angular_resolution() < as_it_is;
-}
-
-/// Two instances several steps apart leave a choice of steps. The others may show that `estimate` is the
-/// wrong one.
-double step_that_fits(std::span<const shown_turn> turns, const shown_turn &nearest, double estimate) {
-    constexpr int most_choices = 32;
-    const double interval = nearest.period / nearest.steps;
-    double best = estimate;
-    for (int choice = 1; choice < most_choices && choice * interval < full_turn - angular_resolution();
-         ++choice)
-        if (const double other = reduce_to_full_turn(estimate + choice * interval);
-            2.0 * misfit(turns, other) + angular_resolution() < misfit(turns, best))
-            best = other;
-    return best;
-}
-
 /// The smallest step that a relation shows. The nearest instances tell how many whole turns the others span.
 double drawn_step(const circular_pattern_node &pattern) {
     const std::vector<shown_turn> turns = turns_shown_by(pattern);
@@ -101,12 +73,9 @@ double drawn_step(const circular_pattern_node &pattern) {
     const shown_turn nearest = std::ranges::min(turns, {}, [](const shown_turn &turn) {
         return std::tuple(turn.is_blurred, -turn.period, turn.steps);
     });
-    double whole = nearest.period == full_turn ? nearest.angle : nearest.steps * nearest.step_near(present);
-    // A line through the centre that is drawn on its image has made half a turn rather than next to none.
-    constexpr double slight_turn = 1.0 / 256.0;
-    if (nearest.period == half_turn && std::abs(std::remainder(whole, full_turn)) < slight_turn)
-        whole += half_turn;
-    const double estimate = step_that_fits(turns, nearest, reduce_to_full_turn(whole) / nearest.steps);
+    const double whole =
+        nearest.period == full_turn ? nearest.angle : nearest.steps * nearest.step_near(present);
+    const double estimate = reduce_to_full_turn(whole) / nearest.steps;
 
     std::optional<double> smallest;
     for (const shown_turn &turn : turns)
@@ -262,7 +231,7 @@ double circular_pattern_node::find_step() {
         return drawn_step(*this);
     const double step = full_turn / static_cast<double>(divisor);
     // Lines through the centre have no bearings, but their directions show the sense.
-    if (divisor > 2 && !ring().is_oriented && suits_better_in_other_sense(turns_shown_by(*this), step))
+    if (divisor > 2 && !ring().is_oriented && drawn_step(*this) > half_turn)
         ring().orientation = -ring().orientation;
     return step;
 }

@@ -16,14 +16,15 @@ namespace sketch_solver {
 
 namespace {
 
+/// Also the centre of a fixed hole.
 bool is_known_place(g_node &geometry) {
     return geometry.is_held() ||
            (geometry.is_point() && few_neighbours(geometry, GRX_CONCENTRIC, &g_node::is_held).size() > 0);
 }
 
-/// Those that follow from fixed geometry first, then those near the dimensions. Where that leaves a choice,
-/// all that stay should lie on one copy, so that it can be constructed before its images: the one that was
-/// drawn first.
+/// Those that follow from fixed geometry first, as where the centre line and one of two mirrored holes are
+/// fixed; then those near the dimensions. Where that leaves a choice, all that stay should lie on one copy,
+/// so that it can be constructed before its images: the one that was drawn first.
 std::vector<d_node *> contacts_in_order_of_staying(graph_contents &graph) {
     std::vector<connection_level> levels = seed_connection_levels(graph, [](const d_node &connection) {
         return is_contact(connection) && help_sides_settled(connection);
@@ -47,49 +48,6 @@ std::vector<d_node *> contacts_in_order_of_staying(graph_contents &graph) {
     return contacts;
 }
 
-/// Fixed geometry touches whatever the relations say. Where such contacts repeat each other, the relations
-/// that lead from one of their lines to the next need not all say where these lie.
-class fixed_images {
-public:
-    explicit fixed_images(const pattern_map &patterns) : patterns_(patterns) {}
-
-    void note(const d_node &contact) {
-        for (const g_node *line : {contact.first_end_node(), contact.second_end_node()}) {
-            if (!line->is_line())
-                continue;
-            for (const pattern_node *pattern : patterns_.patterns_of(*line))
-                if (const std::optional<step_key> key = patterns_.image_key(contact, *pattern)) {
-                    const g_node &first = *first_with_.try_emplace(*key, line).first->second;
-                    join(*pattern, first, *line,
-                         patterns_.place_of(*line, *pattern)->step -
-                             patterns_.place_of(first, *pattern)->step);
-                }
-        }
-    }
-
-    void release_lines() {
-        if (first_with_.empty())
-            return;
-        for (const pattern_relation &relation : patterns_.relations())
-            if (relation.first->is_line())
-                if (const std::optional<step_count> surplus =
-                        join(*relation.pattern, *relation.first, *relation.second, relation.steps);
-                    surplus && relation.pattern->same_step(*surplus, 0))
-                    relation.hub->release_positions();
-    }
-
-private:
-    std::optional<step_count> join(const pattern_node &pattern, const g_node &first, const g_node &second,
-                                   step_count steps) {
-        return places_.join({pattern.rigid_label, first.rigid_label},
-                            {pattern.rigid_label, second.rigid_label}, steps);
-    }
-
-    const pattern_map &patterns_;
-    step_map<const g_node *> first_with_;
-    step_classes<step_count> places_; ///< of lines that are known to lie so many steps apart
-};
-
 /// The contacts, in classes of those that are images of each other. In a grid a contact is the image of
 /// others under each pattern, so the classes are closed over all of them.
 class contact_classes {
@@ -110,7 +68,6 @@ public:
 
     /// The first of each class stays, unless the class mirrors another.
     void prune_images() {
-        fixed_images lines(patterns_);
         std::vector<const d_node *> staying(mirrored_by_);
         for (int index = 0; index < static_cast<int>(contacts_.size()); ++index) {
             d_node &contact = *contacts_[index];
@@ -118,18 +75,16 @@ public:
             if (!place || contact.first_end->is_disabled())
                 continue;
             const d_node *&first = staying[place->root];
-            if (contact.type == GRX_COINCIDENT && contact.is_out_of_play())
-                lines.note(contact);
             if (!first)
                 first = &contact;
             else if (!contact.has_flag(D_PARAMETER_NODES))
                 contact.retire(PRUNED);
         }
-        lines.release_lines();
     }
 
-    /// A mirror image of what will go as an image says nothing new either. That the mirror maps a point onto
-    /// itself may be known from a contact that will go as well, so this comes first.
+    /// A mirror image of what will go as an image says nothing new either, as in a triangle whose sides are a
+    /// ring and which is mirrored as well. That the mirror maps a point onto itself may be known from a
+    /// contact that will go as well, so this comes first.
     void prune_mirrored_images(const mirror_map &mirrors) {
         for (int index = 0; index < static_cast<int>(contacts_.size()); ++index)
             if (contacts_[index]->first_end->is_enabled() && !contacts_[index]->has_flag(D_PARAMETER_NODES))

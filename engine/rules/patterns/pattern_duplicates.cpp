@@ -96,7 +96,7 @@ public:
     }
 
 private:
-    /// The pattern moves the axis along.
+    /// The pattern moves the axis along, as in a long row of slots that each have their own middle.
     bool have_image_with_axis(const symmetry &pair, const pattern_node &pattern) {
         const auto lead = patterns_.place_of(pair.first, pattern),
                    second = patterns_.place_of(pair.second, pattern),

@@ -35,7 +35,8 @@ std::optional<int> side_of_contact(const g_node &touched, const g_node &instance
         return over_centre * height_over(instance, place_of(touched)) > 0.0;
     }
     if (instance.is_ellipse_like()) {
-        // A circle can touch three ellipses of a ring in other ways too.
+        // A rim round the petals of a flower lies about their centre. A circle can touch three ellipses in
+        // other ways too.
         if (touched.is_point() || are_drawn_apart(touched, pattern, 4.0 * radius_of(touched)))
             return std::nullopt;
         return (place_of(instance) - place_of(touched)).length() > radius_of(touched);
@@ -43,19 +44,6 @@ std::optional<int> side_of_contact(const g_node &touched, const g_node &instance
     if (!are_drawn_apart(instance, pattern, radius_of(instance)))
         return std::nullopt;
     return touched.is_point() ? 0 : static_cast<int>(way_of_touching(touched, instance));
-}
-
-/// Whether two instances of a ring are drawn in one place, because the steps between them make a whole turn
-/// or, for lines through the centre, half a turn.
-bool are_drawn_as_one(const g_node &first, const g_node &second, const circular_pattern_node &ring) {
-    const vector2 centre = place_of(ring);
-    if (!first.is_line())
-        return !are_drawn_apart(first, second, (place_of(first) - centre).length());
-    if (lines_cross(first, second))
-        return false;
-    const bool is_turned = dot(first.shape->line_direction(), second.shape->line_direction()) < 0.0;
-    return ring.are_at_centre(first, second) ||
-           (height_over(first, centre) * height_over(second, centre) < 0.0) == is_turned;
 }
 
 /// A line that two instances touch alike runs along their row. A point or circle that three do lies at the
@@ -69,12 +57,10 @@ bool pattern_images_touching(graph_contents &graph, const pattern_map &patterns,
         if (!side || is_pattern_reference(touched, pattern))
             return;
         const orbit_place place = *patterns.place_of(instance, pattern);
-        const circular_pattern_node *ring = pattern.as_circular_pattern();
-        const int needed = ring ? 3 : 2;
+        const int needed = is_ring(pattern) ? 3 : 2;
         auto &known = instances_touching[{pattern.rigid_label, touched.rigid_label, place.orbit, *side}];
         const auto is_at_same_place = [&](const g_node *other) {
-            return patterns.place_of(*other, pattern)->step == place.step ||
-                   (ring && are_drawn_as_one(*other, instance, *ring));
+            return patterns.place_of(*other, pattern)->step == place.step;
         };
         if (known.size() == needed || std::ranges::any_of(known, is_at_same_place))
             return;

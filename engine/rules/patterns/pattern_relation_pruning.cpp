@@ -83,11 +83,7 @@ std::vector<pattern_relation> relations_in_order_of_staying(const pattern_map &p
     return relations;
 }
 
-void drop_implied_angle_parts(std::vector<pattern_relation> relations, const stated_labels &labels) {
-    // From fixed instances the step is known before anything else is.
-    std::ranges::stable_partition(relations, [](const pattern_relation &relation) {
-        return relation.first->is_held() && relation.second->is_held();
-    });
+void drop_implied_angle_parts(const std::vector<pattern_relation> &relations, const stated_labels &labels) {
     direction_orbits directions;
     for (const pattern_relation &relation : relations) {
         if (!states_directions(relation))
@@ -140,36 +136,24 @@ void drop_angle_parts_of_mirrored_instances(const graph_contents &graph, const s
     }
 }
 
-bool is_fixed_through(const g_node &line, const pattern_node &ring) {
-    return line.is_line() && line.is_plainly_fixed() && ring.defining_node->is_plainly_fixed() &&
-           std::abs(height_over(line, place_of(ring))) < linear_resolution();
-}
-
-/// Lines through the centre of a ring meet there, and instances of one line are equally far from it. So their
-/// symmetry in an axis through the centre need not say where they lie.
-void drop_position_parts_of_mirrored_spokes(const graph_contents &graph) {
+/// Instances of one line are equally far from the centre of their ring. So their symmetry in a line through
+/// it need not say where they lie: the middle of each side of a square may be given as halfway between its
+/// neighbours.
+void drop_position_parts_of_mirrored_instances(const graph_contents &graph) {
     const pattern_map patterns(graph);
     const std::unordered_set<int> radial = radial_orbits(patterns, patterns.relations());
     if (radial.empty())
         return;
     for (const symmetry &pair : enabled_symmetries(graph)) {
-        const std::array lines{&pair.first, &pair.second, &pair.axis};
         const auto is_implied_by = [&](const pattern_node *ring) {
-            const auto is_spoke = [&](const g_node *line) {
-                const auto place = patterns.place_of(*line, *ring);
-                return place ? radial.contains(place->orbit) : is_fixed_through(*line, *ring);
-            };
             const auto first = patterns.place_of(pair.first, *ring),
-                       second = patterns.place_of(pair.second, *ring);
-            const bool are_instances = is_ring(*ring) && first && second && first->orbit == second->orbit;
-            return is_spoke(&pair.axis) &&
-                   (are_instances || (is_spoke(&pair.first) && is_spoke(&pair.second)));
-        };
-        const auto is_implied_with = [&](const g_node *line) {
-            return std::ranges::any_of(patterns.patterns_of(*line), is_implied_by);
+                       second = patterns.place_of(pair.second, *ring),
+                       axis = patterns.place_of(pair.axis, *ring);
+            return is_ring(*ring) && first && second && axis && first->orbit == second->orbit &&
+                   radial.contains(axis->orbit);
         };
         if (pair.first.is_line() && pair.hub.relates_positions() &&
-            std::ranges::any_of(lines, is_implied_with))
+            std::ranges::any_of(patterns.patterns_of(pair.first), is_implied_by))
             pair.hub.release_positions();
     }
 }
@@ -181,7 +165,7 @@ void prune_pattern_centres(graph_contents &graph, const pattern_map &patterns) {
     const std::vector<pattern_relation> relations = relations_in_order_of_staying(patterns);
     if (current_solving_context().symmetric_count > 0) {
         drop_angle_parts_of_mirrored_instances(graph, labels);
-        drop_position_parts_of_mirrored_spokes(graph);
+        drop_position_parts_of_mirrored_instances(graph);
     }
     drop_implied_angle_parts(relations, labels);
     drop_implied_position_parts(relations, labels);

@@ -20,6 +20,7 @@ namespace {
 /// The ties that a geometry is looked up by, in pairs.
 constexpr int most_ties = 6;
 
+/// The tips of equal triangles along a row of feet hang at shared distances.
 enum hanging : int { ON_TWO_GEOMETRIES, ON_POINT_AND_DIRECTION, AT_SHARED_DISTANCES };
 
 class tied_instance_search {
@@ -140,7 +141,7 @@ private:
     static bool determine_together(const g_node &one, const g_node &other, const g_node &tied) {
         if (one.is_line())
             return lines_cross(one, other);
-        // Points that are to become one determine no line, and are drawn anyhow beside it.
+        // Ends that are drawn on one another in a joint do not tell how a bar through them runs.
         constexpr double largest_turn = 1.0 / 8.0;
         const vector2 way = place_of(other) - place_of(one);
         return !one.same_position_label(other) &&

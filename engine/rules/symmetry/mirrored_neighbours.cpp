@@ -163,22 +163,15 @@ bool symmetric_lines_at_axis_point(mirror_map &mirrors, const symmetry &points) 
     return changed;
 }
 
-/// All four meet where the axes cross. Two of them that share another point are one line.
+/// All four meet where the axes cross.
 bool complete_bisector_incidences(mirror_map &mirrors, const std::array<g_node *, 4> &lines) {
     bool changed = false;
     for (auto one = lines.begin(); one != lines.end(); ++one)
         for (auto other = lines.begin(); other != one; ++other) {
             const auto common = uncrowded_common_point(**one, **other);
-            if (!common)
-                continue;
-            const auto passes = [&](const g_node *line) {
-                return are_incident(*common->node->shape, *line->shape);
-            };
-            if (lines_cross(**one, **other))
+            if (common && lines_cross(**one, **other))
                 for (g_node *line : lines)
                     changed |= mirrors.relate(*common->node, GRX_COINCIDENT, *line);
-            else if (are_identical(*(*one)->shape, *(*other)->shape) && !std::ranges::all_of(lines, passes))
-                changed |= mirrors.relate(**one, GRX_IDENTICAL, **other);
         }
     return changed;
 }
