@@ -1,4 +1,3 @@
-#include "engine/base/angles.h"
 #include "engine/base/current.h"
 #include "engine/curves/curve_handle.h"
 #include "engine/nodes/curves/curve_dependences.h"
@@ -26,36 +25,6 @@ struct stage_outcome {
     iteration_result result = iteration_result::failed;
     /// Freedoms of a lone curve were held that a second stage may let go.
     bool held_lone_curve = false;
-};
-
-/// How far an ellipse has gone since this was made. Any other shape, and none, counts as staying.
-class ellipse_move {
-public:
-    explicit ellipse_move(const solve_geometry *shape)
-        : ellipse_(shape && shape->kind == GRX_ELLIPSE ? shape : nullptr) {
-        for (std::size_t i = 0; ellipse_ && i < vertices_.size(); ++i)
-            vertices_[i] = vertex(i);
-    }
-
-    double length() const {
-        double longest = 0.0;
-        for (std::size_t i = 0; ellipse_ && i < vertices_.size(); ++i)
-            longest = std::max(longest, (vertex(i) - vertices_[i]).length());
-        return longest;
-    }
-
-    bool is_leap() const {
-        constexpr double share_of_major_axis = 0.1;
-        return length() > share_of_major_axis * (vertices_[0] - vertices_[2]).length();
-    }
-
-private:
-    vector2 vertex(std::size_t index) const {
-        return ellipse_->evaluate(0.25 * full_turn * static_cast<double>(index)).point;
-    }
-
-    const solve_geometry *ellipse_;
-    std::array<vector2, 4> vertices_{};
 };
 
 iteration_result run_driver(numeric_cluster &cluster, newton_options options,
@@ -140,11 +109,9 @@ public:
     }
 
     iteration_result run() {
-        const ellipse_move move(is_lone_curve_ ? cluster_.members.front().node->offset_base()->shape.get()
-                                               : nullptr);
         outcome_ = run_once(is_lone_curve_);
-        if (outcome_.held_lone_curve && !cluster_.drag)
-            free_lone_curve(move);
+        if (outcome_.held_lone_curve && !cluster_.drag && !is_solved())
+            start_again(false);
         if (!cluster_.drag && !holds_.empty() && !is_solved()) {
             cluster_.gives_way_to_bounds = true;
             start_again(false);
@@ -179,25 +146,6 @@ private:
     void start_again(bool hold_lone_curve) {
         start_.restore(cluster_);
         outcome_ = run_once(hold_lone_curve);
-    }
-
-    void free_lone_curve(const ellipse_move &move) {
-        if (!is_solved())
-            return start_again(false);
-        if (!move.is_leap())
-            return;
-        // It may have gone a long way to spare itself a slight turn or stretch: an oval between two lines
-        // does.
-        constexpr double much_nearer = 0.2;
-        const double leap = move.length();
-        start_values found;
-        found.save(cluster_);
-        start_.restore(cluster_);
-        if (const stage_outcome free = run_once(false);
-            has_converged(free.result) && move.length() < much_nearer * leap)
-            outcome_ = free;
-        else
-            found.restore(cluster_);
     }
 
     void start_again_at_bounds() {

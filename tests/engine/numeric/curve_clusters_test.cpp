@@ -126,19 +126,6 @@ TEST(a_curve_on_supports, that_lacks_one_stays_near_and_can_be_dragged) {
     }
 }
 
-// Without turning, these could meet their supports only by going far or growing much.
-TEST(an_ellipse_on_supports, turns_a_little_rather_than_leap) {
-    for (const auto &[seed, lacking] : {std::pair(146u, 1), {506u, 1}, {982u, 1}, {1924u, 3}, {2792u, 3}}) {
-        SCOPED_TRACE(seed);
-        supported_curve made(seed);
-        sketch drawing;
-        const geometry &curve = made.draw(drawing, 0.02, lacking);
-        drawing.engine().evaluate();
-        EXPECT_TRUE(drawing.is_solved());
-        EXPECT_LT(difference(curve, made.solution), 3.0);
-    }
-}
-
 /// A triangle with a corner on a curve, which only a cluster can solve.
 constexpr const char *triangle_on_a_curve = R"(
 bezier K 0 0 2 4 4 4 6 0 fixed
