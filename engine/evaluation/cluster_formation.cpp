@@ -35,10 +35,16 @@ bool try_cluster(node_graph &graph, g_node &seed, cluster_pass pass, bool analys
     const option_record &options = current_options();
     const bool diagnose = analyse && pass == cluster_pass::thorough;
     auto cluster = std::make_unique<numeric_cluster>(&seed, pass);
-    const analysis_result result =
+    analysis_result result =
         cluster->solve(nullptr, {.allow_partial = diagnose,
                                  .analyse_unsolved = options.analyse_unsolved,
                                  .analyse_overdefined = diagnose && options.analyse_overdefined});
+    // A sketch may state a value twice and be solved all the same, and then it can be dragged.
+    if (result == analysis_result::refused && graph.pulls_in_drag() && pass == cluster_pass::thorough) {
+        cluster = std::make_unique<numeric_cluster>(&seed, cluster_pass::quick);
+        result = cluster->solve(
+            nullptr, {.analyse_unsolved = options.analyse_unsolved, .accepts = leniency::repetition});
+    }
     if (check_abort())
         return false;
 

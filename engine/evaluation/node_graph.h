@@ -154,6 +154,8 @@ public:
 
     /// Makes sure that the disturbed solution which trials compare with exists.
     void perturb_solve();
+    /// A drag solves all that is dragged in one system with the rest.
+    bool pulls_in_drag() const { return is_dragging() && drag_plan_ == drag_plan::pulled; }
     /// The plan takes the dragged geometries for one rigid body, so that no trial can tell what ties them.
     bool drags_several_as_one() const;
 
