@@ -317,6 +317,23 @@ TEST_F(solved_curves, an_arc_gives_up_a_curve_when_the_host_erases_the_new_tie_t
     EXPECT_EQ(parents.Size(), 1);
 }
 
+TEST_F(solved_curves, an_arc_still_ends_at_its_points_after_the_curve_below_its_own_has_slid) {
+    const QEBQZLineBdH bar = line({0, 0}, {10, 0});
+    const QEBQZCircleBdH ring = circle(0, 20, 5);
+    const std::tuple<QEBQZCurveBdH, QEBQZCartesianPointH, QEBQZCartesianPointH, QEBQZMathTransformation>
+        cases[] = {{bar, point(2, 0), point(6, 0), QEBQZMathTransformation(QEBQZMathVector(1, 0))},
+                   {ring, point(5, 20), point(0, 25), QEBQZMathTransformation(QEBQZMathPoint(0, 20), 1.0)}};
+    for (auto [curve, start, end, slide] : cases) {
+        const auto part = make<QEBQZArcBd>();
+        ASSERT_EQ(part->Create(curve, start, end), S_OK);
+        ASSERT_EQ(solve(), S_OK);
+        curve->GetSupport()->ApplyTransfo(slide);
+        EXPECT_EQ(solve(), S_OK);
+        EXPECT_TRUE(is_near(part->GetBegin(), start->GetPoint()));
+        EXPECT_TRUE(is_near(part->GetEnd(), end->GetPoint()));
+    }
+}
+
 TEST_F(solved_curves, an_arc_is_touched_beyond_the_ends_of_its_curve_wherever_these_go) {
     const auto bowl = make<QEBQZParabolaBd>();
     bowl->Create({0, 0}, 1, -1, 1, {0, 1});
