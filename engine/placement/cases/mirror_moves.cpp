@@ -170,7 +170,7 @@ void turn_axis_between(const solve_geometry &axis, const solve_geometry &first, 
                        int side, transform &motion) {
     if (first.kind == GRX_LINE)
         turn_axis_between_lines(axis, first, second, side, motion);
-    else if (first.is_point_or_circle() || first.kind == GRX_ELLIPSE)
+    else if (first.is_point_or_circle() || first.is_ellipse_like())
         turn_axis_between_points(axis, first, second, motion);
 }
 
@@ -178,7 +178,7 @@ void shift_axis_between(const solve_geometry &axis, const solve_geometry &first,
                         transform &motion) {
     if (first.kind == GRX_LINE)
         shift_axis_between_lines(axis, first, second, motion);
-    else if (first.is_point_or_circle() || first.kind == GRX_ELLIPSE)
+    else if (first.is_point_or_circle() || first.is_ellipse_like())
         shift_axis_between_points(axis, first, second, motion);
 }
 

@@ -214,12 +214,10 @@ void rigid_placement::place_axis(link_end &spoke) {
     hub_node &hub = *spoke.dimension()->hub_of();
     g_node &axis = *spoke.owner_node();
     const g_node &first = *hub.end_1_geometry(), &second = *hub.end_2_geometry();
-    if (!first.is_basic_kind() && !first.is_circle_kind())
-        return;
     // Of two ellipses the centres say all about the axis, so that the directions are implied.
     const known_aspect telling = first.is_line() ? KNOWN_DIRECTION : KNOWN_POSITION;
     // An axis lies between the centres of two fixed ellipses, whichever way these are turned.
-    const hub_code part = first.kind() == GRX_ELLIPSE ? HUB_POSITIONS : HUB_DIRECTIONS;
+    const hub_code part = first.is_ellipse_like() ? HUB_POSITIONS : HUB_DIRECTIONS;
     if (!knows_bearing(axis) && has_unused(hub, part) && knows(first, telling) && knows(second, telling) &&
         (first.is_line() || lie_apart(first, second))) {
         transform turn;
@@ -311,13 +309,21 @@ void rigid_placement::test_connection(link_end &end, findings &found) {
 void rigid_placement::test_symmetry(hub_node &hub, findings &found) const {
     const g_node &first = *hub.end_1_geometry(), &second = *hub.end_2_geometry(),
                  &axis = *hub.third_geometry();
-    if (!first.is_basic_kind() && !first.is_circle_kind())
-        return;
     if (has_unused(hub, HUB_DIRECTIONS) && knows_bearing(first) && knows_bearing(second) &&
         knows_bearing(axis))
         found.note(hub, HUB_DIRECTIONS, directions_symmetric(*first.shape, *second.shape, *axis.shape));
     if (has_unused(hub, HUB_POSITIONS) && knows_place(first) && knows_place(second) && is_fully_known(axis))
         found.note(hub, HUB_POSITIONS, positions_symmetric(*first.shape, *second.shape, *axis.shape));
+
+    // The places of two held curves have told the direction of their axis as well. What relates it to held
+    // geometry serves nothing else.
+    if (!(hub.number & HUB_POSITIONS) || !first.is_ellipse_like() || !first.is_held() || !second.is_held() ||
+        !is_fully_known(axis) || !lie_apart(first, second))
+        return;
+    for (const link_end *end : axis.links.enabled())
+        if (d_node &relation = *end->dimension();
+            relation.has_aspect(ASPECT_DIRECTION) && end->far_node()->is_held())
+            found.note(relation, relation.check_satisfied());
 }
 
 void rigid_placement::test_ellipse_contact(link_end &end, findings &found) {
