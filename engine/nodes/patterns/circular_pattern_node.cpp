@@ -63,6 +63,27 @@ std::vector<shown_turn> turns_shown_by(const circular_pattern_node &ring) {
     return turns;
 }
 
+double misfit(std::span<const shown_turn> turns, double step) {
+    double sum = 0.0;
+    for (const shown_turn &turn : turns)
+        sum += std::abs(std::remainder(turn.angle - turn.steps * step, turn.period));
+    return sum;
+}
+
+/// Two spokes of a wheel that are several steps apart leave a choice of steps, when those between them are
+/// gone. The others show which it is.
+double step_that_fits(std::span<const shown_turn> turns, const shown_turn &nearest, double estimate) {
+    constexpr int most_choices = 32;
+    const double interval = nearest.period / nearest.steps;
+    double best = estimate;
+    for (int choice = 1; choice < most_choices && choice * interval < full_turn - angular_resolution();
+         ++choice)
+        if (const double other = reduce_to_full_turn(estimate + choice * interval);
+            2.0 * misfit(turns, other) + angular_resolution() < misfit(turns, best))
+            best = other;
+    return best;
+}
+
 /// The smallest step that a relation shows. The nearest instances tell how many whole turns the others span.
 double drawn_step(const circular_pattern_node &pattern) {
     const std::vector<shown_turn> turns = turns_shown_by(pattern);
@@ -75,7 +96,7 @@ double drawn_step(const circular_pattern_node &pattern) {
     });
     const double whole =
         nearest.period == full_turn ? nearest.angle : nearest.steps * nearest.step_near(present);
-    const double estimate = reduce_to_full_turn(whole) / nearest.steps;
+    const double estimate = step_that_fits(turns, nearest, reduce_to_full_turn(whole) / nearest.steps);
 
     std::optional<double> smallest;
     for (const shown_turn &turn : turns)
