@@ -151,7 +151,7 @@ bool level_cycle::place_node(g_node &geometry) {
 }
 
 void level_cycle::note_unresolved(g_node &geometry) {
-    if (set_node *set = as_set(&geometry); set && !set->is_temporary())
+    if (set_node *set = as_set(&geometry); set && !set->companion_node())
         waiting_sets_.push(set);
     else if (computed_d_node *size =
                  graph_.context().scalable_set_count > 0 ? find_scale_distance(geometry) : nullptr)

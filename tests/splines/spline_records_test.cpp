@@ -388,6 +388,7 @@ TEST_F(splines, a_rigid_spline_turns_with_its_control_points_to_a_new_direction)
     record.knot_vector = record.knots.data();
     geometry &spline = drawing.add_spline(record, {}, &status);
     ASSERT_EQ(status, GRX_BS_STATUS_OK);
+    drawing.fix(*points[0]);
     engine.evaluate();
 
     static const geometry *refreshed;
@@ -405,7 +406,7 @@ TEST_F(splines, a_rigid_spline_turns_with_its_control_points_to_a_new_direction)
     engine.evaluate();
     expect_held(spline, {start});
     for (std::size_t i = 0; i < drawn.size(); ++i)
-        EXPECT_LT((points[i]->position - points[0]->position - drawn[i].perpendicular()).length(), 1e-5) << i;
+        EXPECT_LT((points[i]->position - drawn[i].perpendicular()).length(), 1e-5) << i;
 }
 
 TEST_F(splines, a_scalable_set_moves_its_spline_as_far_as_the_conditions_allow) {
