@@ -134,7 +134,8 @@ private:
         }
 
         // The links on the rim settle exactly the radius, so all the others can go to a separate centre. At a
-        // cut more links may come back, which then must find the circle itself.
+        // cut more links may come back, as the tangency of two rollers on a drum, which then must find the
+        // circle itself.
         const int rim_taken = census_.position_taken - census_.point_taken;
         if (allow_centre_split && geometry_.kind() == GRX_CIRCLE &&
             rim_taken == census_.size_values - radius_taken && !geometry_.find_computed_distance())

@@ -61,24 +61,10 @@ public:
                     !holds_more_than(*incidence.dimension(), *beside))
                     prune_with_duplicates(*incidence.dimension(),
                                           {&parameter->dimension, &beside->dimension});
-            prune_incidence_of_control_point(*parameter);
         }
     }
 
 private:
-    /// What touches a spline where it passes through a control point passes through it too. Of lines that is
-    /// stated on the control points instead.
-    void prune_incidence_of_control_point(const p_node &touch) {
-        g_node &other = touch.other_geometry();
-        const spline_g_node *spline = touch.curve.as_spline();
-        if (!spline || !spline->follows_control_points() || other.is_kind(GRX_POINT, GRX_LINE))
-            return;
-        g_node *passed = spline->control_point_at(touch.parameter());
-        link_end *incidence = passed ? find_link_into_set(other, *passed, GRX_COINCIDENT) : nullptr;
-        if (incidence && !holds_more_than(*incidence->dimension(), touch))
-            prune_with_duplicates(*incidence->dimension(), {&touch.dimension});
-    }
-
     /// A contact of `geometry`, or of what is identical to it, at the place of another one.
     const p_node *find_beside(const p_node &parameter, const g_node &geometry) const {
         const auto found = by_other_geometry_.find(geometry.rigid_label);

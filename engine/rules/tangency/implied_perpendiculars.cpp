@@ -82,8 +82,9 @@ private:
             link_end *second_point = second_point_of_normal(f, circle, tangent, contact, normal);
             if (!second_point)
                 continue;
-            // Tangent and circle make a double root, so it is the circle that the contact leaves if it may.
-            // Where it is fixed there, the tangency gives way.
+            // Tangent and circle make a double root, which is too inexact to run a chord between the contacts
+            // of a slot through. So it is the circle that the contact leaves if it may. Where it is fixed
+            // there, the tangency gives way.
             link_end *on_circle = incidence_of(contact, circle), *on_tangent = incidence_of(contact, tangent);
             figure crossing{&touch, on_tangent, &on_normal};
             second_point_of_normal(crossing, circle, tangent, contact, normal);
