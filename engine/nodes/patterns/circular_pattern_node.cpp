@@ -70,8 +70,15 @@ double misfit(std::span<const shown_turn> turns, double step) {
     return sum;
 }
 
-/// Two spokes of a wheel that are several steps apart leave a choice of steps, when those between them are
-/// gone. The others show which it is.
+bool suits_better_in_other_sense(std::vector<shown_turn> turns, double step) {
+    const double as_it_is = misfit(turns, step);
+    for (shown_turn &turn : turns)
+        turn.angle = -turn.angle;
+    return misfit(turns, step) + angular_resolution() < as_it_is;
+}
+
+/// Where the first copies have been deleted, the nearest that is left allows several steps. The others may
+/// show that `estimate` is the wrong one.
 double step_that_fits(std::span<const shown_turn> turns, const shown_turn &nearest, double estimate) {
     constexpr int most_choices = 32;
     const double interval = nearest.period / nearest.steps;
@@ -94,8 +101,12 @@ double drawn_step(const circular_pattern_node &pattern) {
     const shown_turn nearest = std::ranges::min(turns, {}, [](const shown_turn &turn) {
         return std::tuple(turn.is_blurred, -turn.period, turn.steps);
     });
-    const double whole =
-        nearest.period == full_turn ? nearest.angle : nearest.steps * nearest.step_near(present);
+    double whole = nearest.period == full_turn ? nearest.angle : nearest.steps * nearest.step_near(present);
+    // A line through the centre that is drawn on its image has made half a turn rather than next to none, as
+    // that along the two blades of a propeller.
+    constexpr double slight_turn = 1.0 / 256.0;
+    if (nearest.period == half_turn && std::abs(std::remainder(whole, full_turn)) < slight_turn)
+        whole += half_turn;
     const double estimate = step_that_fits(turns, nearest, reduce_to_full_turn(whole) / nearest.steps);
 
     std::optional<double> smallest;
@@ -251,8 +262,9 @@ double circular_pattern_node::find_step() {
     if (divisor == 0)
         return drawn_step(*this);
     const double step = full_turn / static_cast<double>(divisor);
-    // Lines through the centre have no bearings, but their directions show the sense.
-    if (divisor > 2 && !ring().is_oriented && drawn_step(*this) > half_turn)
+    // Lines through the centre have no bearings, but their directions show the sense, also where only two
+    // spokes of a wheel are left.
+    if (divisor > 2 && !ring().is_oriented && suits_better_in_other_sense(turns_shown_by(*this), step))
         ring().orientation = -ring().orientation;
     return step;
 }
