@@ -134,6 +134,29 @@ member_link_count count_group_links(const g_node &member, const visited_set<g_no
     return count;
 }
 
+bool is_on_free_rim(const link_end &end) {
+    return end.owner_node()->is_free_circle() && !end.treats_node_as_point() &&
+           !end.dimension()->is_identity_link();
+}
+
+int links_on_free_rim(const g_node &circle) {
+    int count = 0;
+    for (const link_end *end : circle.links.enabled())
+        count += is_on_free_rim(*end);
+    return count;
+}
+
+/// Whether another member takes its radius from this circle, and from nothing else, as the bore of a pipe of
+/// given thickness does. Only once that one has been taken out, this circle has a radius to choose.
+bool gives_radius_to_member(const g_node &circle, const visited_set<g_node> &group) {
+    for (const link_end *end : circle.links.enabled())
+        if (const link_end *partner = end->partner_end();
+            partner && is_on_free_rim(*end) && is_on_free_rim(*partner) && group.contains(end->far_node()) &&
+            links_on_free_rim(*end->far_node()) == 1)
+            return true;
+    return false;
+}
+
 struct gathered_group {
     g_node *stands_for_it = nullptr; ///< null when the group cannot be placed
     link_stack leaving;
@@ -154,6 +177,10 @@ gathered_group weigh_group(const visited_set<g_node> &members, group_variant var
         const member_link_count count = count_group_links(*member, members, variant, group.leaving);
         sum += count;
         group.value_linked = sum.value_linked;
+        if (count.rim_freedoms > 0 && gives_radius_to_member(*member, members)) {
+            group.stands_for_it = nullptr;
+            return group;
+        }
         if (!group.stands_for_it && count.leaving_freedoms > 0)
             group.stands_for_it = member->offset_base();
         if (count.rim_freedoms > 0 && member->free_circle_group_test(variant)) {

@@ -224,9 +224,10 @@ void refuse_held_directed_distances(graph_contents &graph) {
 
 void prepare_directed_distances(graph_contents &graph) {
     distance_restater restater(graph);
+    // Two offsets of one curve have the same distance in every direction.
     for (d_node *distance : graph.application_d_list.members<d_node>())
-        if (distance->distance_direction().is_directed() && distance->first_end->is_enabled() &&
-            measuring_line(*distance, FIRST_END))
+        if (distance->distance_direction().is_directed() && !distance->has_flag(D_OFFSET_FAMILY) &&
+            distance->first_end->is_enabled() && measuring_line(*distance, FIRST_END))
             restater.restate(*distance);
 }
 
