@@ -146,20 +146,20 @@ TEST(checks, never_offer_a_dimension_that_the_sketch_has_and_leave_no_trace) {
 
 TEST(balance, leaves_freedoms_exactly_where_a_solved_sketch_is_under_defined) {
     // In these a constraint depends on the others to the first order only, and takes a freedom all the same.
-    // The count and the statuses may each miss that.
+    // The count and the statuses may each miss that one.
     const std::set<std::string> at_a_double_root{"contact_point_opposite_a_fixed_one.sketch",
                                                  "image_of_a_point_on_a_tangent.sketch",
                                                  "contact_of_mirrored_circles.sketch"};
     for_each_evaluated_sketch([&](sketch &drawing, const std::filesystem::path &file) {
-        if (at_a_double_root.contains(file.filename().string()))
-            return;
         const auto has_status = [&](g_status_code status) {
             return std::ranges::any_of(drawing.geometries(),
                                        [&](const geometry &g) { return drawing.status(g) == status; });
         };
         int freedoms = 0, taken = 0;
         drawing.engine().constraint_balance(&freedoms, &taken, nullptr);
-        if (drawing.is_solved()) {
+        if (at_a_double_root.contains(file.filename().string())) {
+            EXPECT_LE(freedoms - taken, 1);
+        } else if (drawing.is_solved()) {
             EXPECT_EQ(freedoms > taken, has_status(G_UNDER_DEFINED)) << freedoms << " against " << taken;
         }
     });
