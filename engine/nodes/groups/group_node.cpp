@@ -261,7 +261,8 @@ bool solved_group_node::nudge(cyclic_counter &, double scale) {
     return false;
 }
 
-/// A scan or a drag compares no solutions.
+/// A point that lies where a circle barely crosses its line has another place beside it, but no freedom. So
+/// the two solutions are compared from one start, though not in a scan or a drag.
 solution_use solved_group_node::use_of_solution(bool is_result) {
     if (top_owner()->is_dragging())
         return solution_use::none;
