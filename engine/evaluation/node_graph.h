@@ -461,6 +461,7 @@ private:
     bool asks_for_other_plan(listed_geometries listed, double missed);
     bool is_worth_one_system(listed_geometries listed);
     bool has_collapsed_circle();
+    bool turns_tangency_over();
     std::optional<double> try_other_plan(listed_geometries listed, const drag_settings &settings,
                                          report_basis basis, double missed);
     bool change_plan(listed_geometries listed, const drag_settings &settings, report_basis basis,

@@ -123,6 +123,31 @@ bool is_constructed(const d_node &dimension) {
            !is_iterated(dimension.end_node_1) && !is_iterated(dimension.end_node_2);
 }
 
+/// Negative or positive: on which side of the line, or of the larger circle's rim, the circle touches.
+double side_of_tangency(const d_node &tangency) {
+    const solve_geometry *circle = tangency.end_node_1->shape.get();
+    const solve_geometry *other = tangency.end_node_2->shape.get();
+    if (circle->kind == GRX_LINE)
+        std::swap(circle, other);
+    const vector2 way = other->position() - circle->position();
+    if (other->kind == GRX_LINE)
+        return cross(way, other->line_direction());
+    return way.length() - std::max(circle->circle_radius(), other->circle_radius());
+}
+
+bool has_changed_sides(const d_node &dimension) {
+    const auto is_round_or_line = [](const g_node *end) { return end->is_line() || end->is_circle_kind(); };
+    if (dimension.type != GRX_TANGENT || !is_round_or_line(dimension.end_node_1) ||
+        !is_round_or_line(dimension.end_node_2))
+        return false;
+    const double side = side_of_tangency(dimension);
+    const evaluation_mode_scope before_the_step(MODE_DRAWN);
+    return side * side_of_tangency(dimension) < 0.0;
+}
+
+/// Turning a tangency over counts as farther off than any miss, but as nearer than no result.
+double miss_when_turned_over() { return model_size(); }
+
 /// How far the step has left the geometry from its target. A line may slide along itself.
 double miss_of(const listed_geometry &entry) {
     const solve_geometry &shape = *entry.geometry->shape;
@@ -309,7 +334,7 @@ bool node_graph::asks_for_other_plan(listed_geometries listed, double missed) {
     if (has_chosen_drag_plan_ || (drag_plan_ == drag_plan::held) != is_out_of_reach)
         return false;
     return drag_plan_ != drag_plan::held ||
-           ((std::isinf(missed) || could_come_nearer(listed)) && is_worth_one_system(listed));
+           ((missed >= miss_when_turned_over() || could_come_nearer(listed)) && is_worth_one_system(listed));
 }
 
 bool node_graph::is_worth_one_system(listed_geometries listed) {
@@ -338,6 +363,13 @@ bool node_graph::has_collapsed_circle() {
     bool found = false;
     sweep_geometry([&](const g_node &geometry) { found |= has_collapsed(geometry); });
     return found;
+}
+
+bool node_graph::turns_tangency_over() {
+    for (const d_node *dimension : in_focus<d_node>(application_d_list))
+        if (has_changed_sides(*dimension))
+            return true;
+    return false;
 }
 
 std::optional<double> node_graph::try_other_plan(listed_geometries listed, const drag_settings &settings,
@@ -435,7 +467,9 @@ std::optional<double> node_graph::solve_drag(listed_geometries listed, const dra
         widen();
     check_results(STAGE_FIRST);
 
-    double missed = is_impossible_step(listed) ? std::numeric_limits<double>::infinity() : 0.0;
+    double missed = is_impossible_step(listed) ? std::numeric_limits<double>::infinity()
+                    : turns_tangency_over()    ? miss_when_turned_over()
+                                               : 0.0;
     for (const listed_geometry &entry : listed)
         missed = std::hypot(missed, miss_of(entry));
     return missed;
