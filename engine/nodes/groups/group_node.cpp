@@ -34,6 +34,20 @@ bool may_hide_a_motion(const numeric_cluster &cluster) {
            });
 }
 
+/// The radii that no constraint of the cluster has acted on, as that of a dimensioned hole in a row. Another
+/// node solves them.
+unsigned sizes_left_alone(const member_record &record) {
+    const auto is_inactive = [&record](int component) {
+        return record.has_component(component) && record.fixed[component] == component_fix::inactive;
+    };
+    unsigned sizes = 0;
+    if (is_inactive(record.roles.size))
+        sizes |= GRX_RADIUS_UNDERDEFINED | GRX_MAJOR_RADIUS_UNDERDEFINED;
+    if (is_inactive(record.roles.minor_radius))
+        sizes |= GRX_MINOR_RADIUS_UNDERDEFINED;
+    return sizes;
+}
+
 } // namespace
 
 // ---- Groups that are scaled ----
@@ -279,7 +293,8 @@ bool solved_group_node::stages_disagree() const {
             return !record.node->has_direction() && cluster->rows == cluster->unknowns &&
                    !record.node->shape->radii_unchanged();
         return !record.node->is_auxiliary_node() &&
-               change_mask(*record.node->shape, tolerance, tolerance / cluster->scale) != 0;
+               (change_mask(*record.node->shape, tolerance, tolerance / cluster->scale) &
+                ~sizes_left_alone(record)) != 0;
     };
     const double slight = 10.0 * linear_resolution();
     const auto differs_slightly = [&](const member_record &record) { return differs(record, slight); };
@@ -296,9 +311,10 @@ bool solved_group_node::stages_disagree() const {
 
     // What is loose shows as a difference too, but never of such a size.
     constexpr double gross_share = 0.05;
-    return std::ranges::any_of(cluster->members, [&](const member_record &record) {
-        return differs(record, gross_share * cluster->scale);
-    });
+    return std::ranges::any_of(
+               cluster->members,
+               [&](const member_record &record) { return differs(record, gross_share * cluster->scale); }) &&
+           !is_moved_as_one();
 }
 
 std::vector<const member_record *> solved_group_node::isolated_members() const {
@@ -309,6 +325,16 @@ std::vector<const member_record *> solved_group_node::isolated_members() const {
         for (const member_record &record : cluster->members)
             isolated.push_back(&record);
     return isolated;
+}
+
+/// The members float, as an outline that nobody has placed, and the stages have only left them in different
+/// places.
+bool solved_group_node::is_moved_as_one() const {
+    ptr_stack<g_node> geometries;
+    for (const member_record &member : cluster->members)
+        if (!member.node->is_auxiliary_node())
+            geometries.push(member.node);
+    return cluster->referred.empty() && is_rigid_motion(geometries);
 }
 
 void solved_group_node::mark_under_defined() {

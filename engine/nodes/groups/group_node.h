@@ -109,6 +109,7 @@ public:
     const std::unique_ptr<numeric_cluster> cluster;
 
 private:
+    bool is_moved_as_one() const;
     g_node *first_geometry_member() const;
 
     solution_use use_of_solution(bool is_result);
