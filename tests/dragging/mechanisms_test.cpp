@@ -176,6 +176,32 @@ TEST(long_drag, goes_as_far_late_as_early_and_comes_back) {
     }
 }
 
+TEST(long_drag, ends_in_the_same_figure_whichever_way_the_mouse_has_gone) {
+    constexpr vector2 target{1.0, 1.0}, on_the_way{0.5, 0.5}, across{-4.0, 3.0}, out_of_reach{20.0, 0.0};
+    for (const solve_mode mode :
+         {GRX_MINIMUM_MOVE_SOLVE, GRX_STANDARD_SOLVE, GRX_RELAXATION_SOLVE, GRX_WEIGHTED_STANDARD_SOLVE}) {
+        std::vector<figure> direct;
+        for (const std::vector<vector2> &way :
+             {std::vector<vector2>{}, {on_the_way}, {across}, {out_of_reach}, {across, out_of_reach}}) {
+            sketch drawing;
+            geometry &elbow = bar(drawing, drawing.fix(drawing.point({})), drawing.point({4.0, 3.0}));
+            geometry &hand =
+                bar(drawing, bar(drawing, elbow, drawing.point({8.0, 0.0})), drawing.point({12.0, 3.0}));
+            drawing.engine().evaluate();
+            for (const vector2 place : way)
+                drawing.drag(hand, motion(place), GRX_DT_TRANSLATION, mode);
+            drawing.drag(hand, motion(target), GRX_DT_TRANSLATION, mode);
+
+            const std::vector<figure> reached(drawing.geometries().begin(), drawing.geometries().end());
+            if (direct.empty())
+                direct = reached;
+            for (std::size_t i = 0; i < reached.size(); ++i)
+                EXPECT_LT((reached[i].position - direct[i].position).length(), 1e-4)
+                    << "mode " << mode << ", " << way.size() << " steps before, geometry " << i;
+        }
+    }
+}
+
 TEST(long_drag, notices_what_the_application_has_changed_without_a_word) {
     arm_on_truss with_new_value;
     with_new_value.pull(6, 1.0);

@@ -279,7 +279,8 @@ bool solved_group_node::nudge(cyclic_counter &, double scale) {
 /// the two solutions are compared from one start, though not in a scan or a drag.
 solution_use solved_group_node::use_of_solution(bool is_result) {
     if (top_owner()->is_dragging())
-        return solution_use::none;
+        return counts_from_start(current_evaluation_mode()) && !cluster->drag ? solution_use::is_step_of_drag
+                                                                              : solution_use::none;
     if (!is_result) {
         is_compared_ = true;
         return solution_use::shows_freedoms;

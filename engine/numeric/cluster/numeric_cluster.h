@@ -58,11 +58,12 @@ struct analysis_options {
     leniency accepts = leniency::none;
 };
 
-/// Two solutions are compared to tell what is free.
+/// What a solution is for. Two are compared to tell what is free.
 enum class solution_use {
     none,
-    notes_freedoms, ///< it is the result: the members' records tell what can move from there
-    shows_freedoms  ///< it is there to be compared with the result, from which it starts: all that can moves
+    is_step_of_drag, ///< what is free goes back to where the drag began, as far as it can
+    notes_freedoms,  ///< it is the result: the members' records tell what can move from there
+    shows_freedoms   ///< it is there to be compared with the result, from which it starts: all that can moves
 };
 
 struct iteration_options {

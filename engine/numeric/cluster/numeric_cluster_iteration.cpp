@@ -32,6 +32,8 @@ iteration_result run_driver(numeric_cluster &cluster, newton_options options,
     cluster_stepper stepper(cluster);
     const iteration_result result =
         cluster.drag ? drag_driver(stepper).run() : search_solution(stepper, options);
+    if (has_converged(result) && wanted.use == solution_use::is_step_of_drag)
+        go_back_along_freedoms(stepper);
     if (has_converged(result) && wanted.use == solution_use::notes_freedoms)
         note_freedoms(stepper);
     if (has_converged(result) && wanted.use == solution_use::shows_freedoms)

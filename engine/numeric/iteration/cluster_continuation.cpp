@@ -96,7 +96,8 @@ private:
     std::vector<traveller> travellers_;
 };
 
-iteration_result follow_in_short_steps(numeric_cluster &cluster, std::vector<vector2> bearings) {
+iteration_result follow_in_short_steps(numeric_cluster &cluster, solution_use use,
+                                       std::vector<vector2> bearings) {
     const referred_way way(cluster);
     // A dragged member that has no freedom to follow would only mislead the iteration.
     for (const member_record &record : cluster.members)
@@ -107,7 +108,7 @@ iteration_result follow_in_short_steps(numeric_cluster &cluster, std::vector<vec
     for (double stride = 0.5; stride >= shortest_fraction;) {
         const double next = std::min(done + stride, 1.0);
         way.go_to(next);
-        const iteration_result result = cluster.iterate({});
+        const iteration_result result = cluster.iterate({.use = use});
         std::vector<vector2> turned = bearings_of(cluster);
         if (!has_converged(result) || (stride > shortest_fraction && !is_short_step(bearings, turned))) {
             reached.restore(cluster);
@@ -140,7 +141,8 @@ iteration_result iterate_continuously(numeric_cluster &cluster, iteration_option
     start_values direct_end;
     direct_end.save(cluster);
     start.restore(cluster);
-    if (const iteration_result followed = follow_in_short_steps(cluster, bearings); has_converged(followed))
+    if (const iteration_result followed = follow_in_short_steps(cluster, options.use, bearings);
+        has_converged(followed))
         return followed;
     direct_end.restore(cluster);
     return direct;

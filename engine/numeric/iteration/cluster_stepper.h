@@ -11,6 +11,7 @@ namespace sketch_solver {
 
 class numeric_cluster;
 struct member_record;
+class transform;
 
 /// How nearly the equations must hold.
 enum class accuracy {
@@ -95,6 +96,11 @@ public:
     bool find_free_step(bool has_independent_rows, int choice = 0);
     /// What a free step may have in unknowns that are not free.
     double rounding_of_free_step() const { return 1e-6 * slight_length(); }
+    /// The step nearest to `way` that satisfies the linearised equations.
+    bool find_step_along(const dense_vector &way, bool has_independent_rows);
+    /// The way that takes each member, without turning it, back to its place and size at the start of the
+    /// drag and then along with `motion`.
+    dense_vector way_to_start(const transform &motion) const;
     /// How far the step moves the member, in its own unknowns.
     double longest_part_of_step(const member_record &record) const;
     /// Whether the step takes the members, on the whole, back to where they are drawn.

@@ -44,12 +44,16 @@ bool cluster_stepper::find_free_step(bool has_independent_rows, int choice) {
     for (int column = 0; column < cluster.unknowns; ++column)
         wish[column] = length * std::cos((choice + 1) * column);
     residuals.zero();
+    return find_step_along(wish, has_independent_rows);
+}
+
+bool cluster_stepper::find_step_along(const dense_vector &way, bool has_independent_rows) {
     for (int row = 0; row < cluster.rows; ++row)
-        residuals[row] = change_along(wish, jacobian, row);
+        residuals[row] += change_along(way, jacobian, row);
     if (!(has_independent_rows ? find_newton_step() : find_least_squares_step()))
         return false;
     for (int column = 0; column < cluster.unknowns; ++column)
-        step[column] += wish[column];
+        step[column] += way[column];
     return true;
 }
 
@@ -77,6 +81,19 @@ dense_vector cluster_stepper::step_along(Way way_of) const {
 bool cluster_stepper::leads_towards_drawing() const {
     const auto way = [](const solve_geometry &shape) { return shape.position() - shape.position(false); };
     return step_along(way).dot(step) < 0.0;
+}
+
+dense_vector cluster_stepper::way_to_start(const transform &motion) const {
+    dense_vector way = step_along([&motion](const solve_geometry &shape) {
+        return motion.apply_to_point(shape.way_back().apply_to_point(shape.raw_position())) -
+               shape.position();
+    });
+    for (const member_record &record : cluster.members) {
+        const int radius = record.roles.size;
+        if (record.node->kind() == GRX_CIRCLE && record.has_component(radius) && !var_fixed(record, radius))
+            way[record.columns[radius]] = -record.node->shape->selected_transform().offset_1;
+    }
+    return way;
 }
 
 dense_vector cluster_stepper::last_way() const {

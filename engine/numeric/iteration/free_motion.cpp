@@ -6,6 +6,7 @@
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
 #include "engine/numeric/iteration/damped_descent.h"
+#include "engine/numeric/iteration/newton_driver.h"
 #include "engine/numeric/iteration/start_values.h"
 
 #include <algorithm>
@@ -224,6 +225,37 @@ void note_freedoms(cluster_stepper &stepper) {
                          : stays(record)                                       ? member_freedom::none
                          : stepper.longest_part_of_step(record) > least_motion ? member_freedom::some
                                                                                : member_freedom::unclear;
+    }
+}
+
+void go_back_along_freedoms(cluster_stepper &stepper) {
+    // Each step costs as much as a solve, and a drag has no time for many of them in a large cluster.
+    constexpr int most_unknowns = 40;
+    constexpr int most_steps = 20;
+    constexpr double shortest_step = 1e-6;
+    numeric_cluster &cluster = stepper.cluster;
+    if (cluster.rows >= cluster.unknowns || cluster.unknowns > most_unknowns || !cluster.inequalities.empty())
+        return;
+
+    const transform motion = motion_of_referred_geometry(cluster);
+    start_values nearest;
+    stepper.begin_iteration();
+    dense_vector way = stepper.way_to_start(motion);
+    for (int steps = 0; steps < most_steps; ++steps) {
+        nearest.save(cluster);
+        stepper.linearise();
+        if (!stepper.find_step_along(way, true) ||
+            length_of(last_step(stepper)) < shortest_step * cluster.scale)
+            return;
+        const double way_left = length_of(way);
+        const bool is_solved =
+            stepper.take_whole_step({.holds_radii = false}) == step_outcome::taken &&
+            newton_driver(stepper, {.only_if_near = true}).run() == iteration_result::converged;
+        way = stepper.way_to_start(motion);
+        if (!is_solved || length_of(way) >= way_left) {
+            nearest.restore(cluster);
+            return;
+        }
     }
 }
 

@@ -12,4 +12,9 @@ void note_freedoms(cluster_stepper &stepper);
 /// there was any. `reach` is a share of how far they usually go.
 bool move_along_freedoms(cluster_stepper &stepper, double reach = 1.0);
 
+/// Takes the members of a small cluster from a solution back along their freedoms, as near as these lead to
+/// where the drag began, so that they do not drift with the mouse. When all the referred geometry has moved,
+/// that place has moved along.
+void go_back_along_freedoms(cluster_stepper &stepper);
+
 } // namespace sketch_solver

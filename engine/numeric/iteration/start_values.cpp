@@ -53,26 +53,42 @@ void start_values::restore(numeric_cluster &cluster) const {
         of_equations.restore();
 }
 
+namespace {
+
+bool is_real(const member_record &record) { return !record.node->is_auxiliary_node(); }
+
+template <class Motion>
+transform average_motion(const std::vector<member_record> &referred, Motion motion_of) {
+    transform average;
+    for (const member_record &record : referred) {
+        if (!is_real(record))
+            continue;
+        const transform motion = motion_of(*record.node->shape);
+        if (motion.is_identity())
+            return motion;
+        average.set_average(average, motion);
+    }
+    // That a neighbour has grown says nothing about the radii of the members.
+    average.offset_1 = average.offset_2 = 0.0;
+    return average;
+}
+
+} // namespace
+
+transform motion_of_referred_geometry(const numeric_cluster &cluster) {
+    return average_motion(cluster.referred,
+                          [](const solve_geometry &shape) { return shape.selected_transform(); });
+}
+
 void follow_referred_geometry(numeric_cluster &cluster) {
-    const auto is_real = [](const member_record &record) { return !record.node->is_auxiliary_node(); };
     const auto follower = std::ranges::find_if(cluster.members, is_real);
     if (follower == cluster.members.end())
         return;
-
-    transform average;
-    for (const member_record &record : cluster.referred) {
-        if (!is_real(record))
-            continue;
-        const transform motion = record.node->shape->relative_transform(*follower->node->shape);
-        if (motion.is_identity())
-            return;
-        average.set_average(average, motion);
-    }
+    const transform average = average_motion(cluster.referred, [&](const solve_geometry &shape) {
+        return shape.relative_transform(*follower->node->shape);
+    });
     if (average.is_identity())
         return;
-
-    // That a neighbour has grown says nothing about the radii of the members.
-    average.offset_1 = average.offset_2 = 0.0;
     cluster.moved = true;
     for (const member_record &record : cluster.members)
         record.node->transform_by_current(average);

@@ -34,6 +34,10 @@ private:
     int generation = 0;
 };
 
+/// What all the referred geometry has moved since the stage began, on average; none when some of it has
+/// stayed.
+transform motion_of_referred_geometry(const numeric_cluster &cluster);
+
 /// When all the referred geometry has moved, carries the members along by its average motion: they then start
 /// from the shape that they had, and do not have to be pulled into it.
 void follow_referred_geometry(numeric_cluster &cluster);
