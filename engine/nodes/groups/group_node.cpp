@@ -278,9 +278,11 @@ bool solved_group_node::nudge(cyclic_counter &, double scale) {
 /// A point that lies where a circle barely crosses its line has another place beside it, but no freedom. So
 /// the two solutions are compared from one start, though not in a scan or a drag.
 solution_use solved_group_node::use_of_solution(bool is_result) {
-    if (top_owner()->is_dragging())
-        return counts_from_start(current_evaluation_mode()) && !cluster->drag ? solution_use::is_step_of_drag
-                                                                              : solution_use::none;
+    if (top_owner()->is_dragging()) {
+        // The older entries count from the last step, and do not know where the drag began.
+        const bool knows_start = counts_from_start(current_evaluation_mode());
+        return knows_start && !cluster->drag ? solution_use::is_step_of_drag : solution_use::none;
+    }
     if (!is_result) {
         is_compared_ = true;
         return solution_use::shows_freedoms;
