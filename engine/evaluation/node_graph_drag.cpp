@@ -9,6 +9,7 @@
 #include "engine/nodes/shapes/solve_geometry_copy.h"
 #include "engine/placement/geometry/geometry_moves.h"
 #include "engine/placement/geometry/geometry_tests.h"
+#include "engine/rules/connections/figure_searches.h"
 
 #include <algorithm>
 #include <cmath>
@@ -123,26 +124,21 @@ bool is_constructed(const d_node &dimension) {
            !is_iterated(dimension.end_node_1) && !is_iterated(dimension.end_node_2);
 }
 
-/// Negative or positive: on which side of the line, or of the larger circle's rim, the circle touches.
-double side_of_tangency(const d_node &tangency) {
-    const solve_geometry *circle = tangency.end_node_1->shape.get();
-    const solve_geometry *other = tangency.end_node_2->shape.get();
-    if (circle->kind == GRX_LINE)
-        std::swap(circle, other);
-    const vector2 way = other->position() - circle->position();
-    if (other->kind == GRX_LINE)
-        return cross(way, other->line_direction());
-    return way.length() - std::max(circle->circle_radius(), other->circle_radius());
-}
-
+/// Whether a circle has come to the other side of a line, or from inside another circle to its outside.
 bool has_changed_sides(const d_node &dimension) {
-    const auto is_round_or_line = [](const g_node *end) { return end->is_line() || end->is_circle_kind(); };
-    if (dimension.type != GRX_TANGENT || !is_round_or_line(dimension.end_node_1) ||
-        !is_round_or_line(dimension.end_node_2))
+    const g_node *circle = dimension.end_node_1, *other = dimension.end_node_2;
+    if (circle->is_line())
+        std::swap(circle, other);
+    if (dimension.type != GRX_TANGENT || !circle->is_circle_kind() ||
+        !(other->is_line() || other->is_circle_kind()))
         return false;
-    const double side = side_of_tangency(dimension);
+    const auto lies_beyond = [&] {
+        return other->is_line() ? height_over(*other, place_of(*circle)) > 0.0
+                                : way_of_touching(*circle, *other) == TOUCHES_OUTSIDE;
+    };
+    const bool lies_beyond_now = lies_beyond();
     const evaluation_mode_scope before_the_step(MODE_DRAWN);
-    return side * side_of_tangency(dimension) < 0.0;
+    return lies_beyond() != lies_beyond_now;
 }
 
 /// Turning a tangency over counts as farther off than any miss, but as nearer than no result.

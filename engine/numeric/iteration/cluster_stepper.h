@@ -96,7 +96,8 @@ public:
     bool find_free_step(bool has_independent_rows, int choice = 0);
     /// What a free step may have in unknowns that are not free.
     double rounding_of_free_step() const { return 1e-6 * slight_length(); }
-    /// The step nearest to `way` that satisfies the linearised equations.
+    /// The step nearest to `way` that satisfies the linearised equations. False when these are singular,
+    /// although they were said to be independent.
     bool find_step_along(const dense_vector &way, bool has_independent_rows);
     /// The way that takes each member, without turning it, back to its place and size at the start of the
     /// drag and then along with `motion`.
