@@ -6,6 +6,7 @@
 #include "solver/element_queries.h"
 
 #include <algorithm>
+#include <cassert>
 
 namespace sketch_solver {
 namespace {
