@@ -301,18 +301,18 @@ void bundle_node::enable_links() {
 // ---- Carrying a link of the second partner over to the first ----
 
 void bundle_node::map_far_shape(const link_end &end, solve_geometry &far_shape) const {
-    if (end.owner_node() != &first_)
+    if (is_mirrored(end))
         reflect_in_line(far_shape, *axis_.shape);
 }
 
 bool bundle_node::map_far_value(const link_end &end, solve_geometry &far_shape, double &value) const {
-    const g_node &partner = *end.owner_node();
-    if (&partner == &first_)
+    if (!is_mirrored(end))
         return false;
     map_far_shape(end, far_shape);
 
     // A mirror turns angles round and exchanges the sides of a line. A partner that points against the image
     // of the other exchanges its own sides once more.
+    const g_node &partner = *end.owner_node();
     const d_node &connection = *end.dimension();
     const bool partner_is_reversed = symmetry_side() == SIDE_NEGATIVE;
     if (connection.measure_type() == GRX_ANGLE) {
@@ -330,7 +330,7 @@ bool bundle_node::map_far_value(const link_end &end, solve_geometry &far_shape, 
 }
 
 void bundle_node::map_near_shape(const link_end &end, solve_geometry &near_shape) const {
-    if (end.owner_node() != &first_)
+    if (is_mirrored(end))
         make_identical(near_shape, *first_.shape, SAME_LEFT);
 }
 

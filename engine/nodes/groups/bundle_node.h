@@ -17,6 +17,7 @@ public:
     /// when no closed form places the pair.
     bool take_over(node_list &candidates);
 
+    bool is_mirrored(const link_end &end) const override { return end.owner_node() != &first_; }
     void map_far_shape(const link_end &end, solve_geometry &far_shape) const override;
     bool map_far_value(const link_end &end, solve_geometry &far_shape, double &value) const override;
     void map_near_shape(const link_end &end, solve_geometry &near_shape) const override;

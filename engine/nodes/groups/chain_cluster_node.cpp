@@ -167,10 +167,6 @@ void chain_cluster_node::place_images(placement_level level) const {
         move_with_group(*spoke->other_node(), motion_of_image(*spoke), level);
 }
 
-bool chain_cluster_node::is_mirrored() const {
-    return std::ranges::count_if(spokes_, [](const link_end *spoke) { return is_mirror(*spoke); }) % 2 == 1;
-}
-
 void chain_cluster_node::mark_under_defined() {
     if (status == RESOLVED) {
         for (const link_end *spoke : spokes_)
@@ -182,6 +178,11 @@ void chain_cluster_node::mark_under_defined() {
 
 // ---- Carrying the last link back to the first geometry ----
 
+bool chain_cluster_node::is_mirrored(const link_end &end) const {
+    return &end != &first_link_ &&
+           std::ranges::count_if(spokes_, [](const link_end *spoke) { return is_mirror(*spoke); }) % 2 == 1;
+}
+
 void chain_cluster_node::map_far_shape(const link_end &end, solve_geometry &far_shape) const {
     if (&end != &first_link_)
         carry_to_chain_start(spokes_, far_shape);
@@ -191,7 +192,7 @@ bool chain_cluster_node::map_far_value(const link_end &end, solve_geometry &far_
     if (&end == &first_link_)
         return false;
     carry_to_chain_start(spokes_, far_shape);
-    if (!is_mirrored())
+    if (!is_mirrored(end))
         return false;
 
     // An odd number of mirrors turns angles round and exchanges the sides of a line.

@@ -21,6 +21,7 @@ public:
     /// form places the chain.
     bool take_over(node_list &candidates);
 
+    bool is_mirrored(const link_end &end) const override;
     void map_far_shape(const link_end &end, solve_geometry &far_shape) const override;
     bool map_far_value(const link_end &end, solve_geometry &far_shape, double &value) const override;
     void map_near_shape(const link_end &end, solve_geometry &near_shape) const override;
@@ -44,8 +45,6 @@ private:
     void start_from_last_solution();
     void move_with_group(g_node &geometry, const transform &motion, placement_level level) const;
     void place_images(placement_level level) const;
-    /// By an odd number of mirrors.
-    bool is_mirrored() const;
 
     link_end &first_link_;
     link_end &last_link_;

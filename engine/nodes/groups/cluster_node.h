@@ -10,6 +10,8 @@ namespace sketch_solver {
 /// copies.
 class cluster_node : public g_node {
 public:
+    /// Whether a link is carried over in a mirror, which exchanges left and right.
+    virtual bool is_mirrored(const link_end &end) const = 0;
     /// Carries the far geometry of a link into the frame of the geometry that is placed.
     virtual void map_far_shape(const link_end &end, solve_geometry &far_shape) const = 0;
     /// The same, and adapts the required `value` of an angle. Answers whether it has flipped the side code

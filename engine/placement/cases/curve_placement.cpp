@@ -104,7 +104,10 @@ curve_root solve_condition(offset_pair_functor &condition, parameter_pair start)
 // ---- What the cases share ----
 
 end_parameter start_of(const pair_move &to_curve) {
-    return dimension_end_parameter(*to_curve.second, to_curve.value_object, *to_curve.first);
+    const bool has_help = to_curve.value_object && to_curve.value_object->has_help(*to_curve.second);
+    const std::optional<double> drawn = has_help ? std::nullopt : to_curve.contact_start();
+    return drawn ? end_parameter{*drawn, true}
+                 : dimension_end_parameter(*to_curve.second, to_curve.value_object, *to_curve.first);
 }
 
 void pass_parameter(const pair_move &to_curve, double t) {
@@ -189,7 +192,7 @@ placement_level place_point_by_point_and_curve(const pair_move &to_point, const 
 placement_level place_point_by_line_and_curve(const pair_move &to_line, const pair_move &to_curve,
                                               transform &motion) {
     const solve_geometry &curve = *to_curve.second;
-    const std::optional<double> start = curve_end_parameter(curve, to_curve.value_object, *to_curve.first);
+    const std::optional<double> start = to_curve.contact_start();
     if (!start)
         return LEVEL_NOT_PLACED;
     const vector2 along = to_line.direction();

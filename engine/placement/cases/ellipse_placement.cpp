@@ -147,8 +147,7 @@ window_root root_in(angle_window window, curve_functor &condition) {
 
 int ellipse_window_code(const pair_move &to_point, const pair_move &to_ellipse) {
     const ellipse_windows windows(to_point, to_ellipse);
-    const std::optional<double> present =
-        curve_end_parameter(*to_ellipse.second, to_ellipse.value_object, *to_ellipse.first);
+    const std::optional<double> present = to_ellipse.contact_start();
     if (!present || !windows.is_stable())
         return 1 + WINDOW_UNSTABLE;
     const int of_four = windows.count() == 4 ? WINDOW_OF_FOUR : 0;
@@ -162,8 +161,7 @@ placement_level place_point_by_point_and_ellipse(const pair_move &to_point, cons
                                                  int orientation, transform &motion) {
     const solve_geometry &ellipse = *to_ellipse.second;
     const vector2 point = to_ellipse.first->position();
-    const std::optional<double> present =
-        curve_end_parameter(ellipse, to_ellipse.value_object, *to_ellipse.first);
+    const std::optional<double> present = to_ellipse.contact_start();
     const ellipse_windows windows(to_point, to_ellipse);
     if (!present || !std::isfinite(*present + windows.window(0).upper))
         return LEVEL_NOT_PLACED;

@@ -2,6 +2,7 @@
 
 #include "engine/graph/values/dimension_value_access.h"
 #include "engine/placement/geometry/dimension_measures.h"
+#include "engine/placement/sides/dimension_end_parameters.h"
 #include "engine/placement/sides/side_codes.h"
 
 namespace sketch_solver {
@@ -12,6 +13,11 @@ double pair_move::signed_value() const { return side() == SIDE_POSITIVE ? value 
 
 double pair_move::signed_rim_offset() const {
     return sketch_solver::signed_rim_offset(*second, value, a_is_first, code);
+}
+
+std::optional<double> pair_move::contact_start() const {
+    const std::optional<double> start = curve_end_parameter(*second, value_object, *first);
+    return start && second_is_mirrored ? -*start : start;
 }
 
 bool pair_move::is_satisfied() const {

@@ -4,6 +4,8 @@
 #include "engine/base/vector2.h"
 #include "engine/nodes/shapes/solve_geometry.h"
 
+#include <optional>
+
 namespace sketch_solver {
 
 class dimension_value_access;
@@ -35,6 +37,8 @@ struct pair_move {
     const solve_geometry *extra = nullptr;
     /// The multiplier of a pattern.
     int steps = 0;
+    /// Whether `second` stands for its mirror image, on which the parameters of an ellipse run backwards.
+    bool second_is_mirrored = false;
 
     /// Position, line direction, characteristic direction and line point of the known geometry.
     vector2 position() const { return second->position(); }
@@ -49,6 +53,9 @@ struct pair_move {
     int side() const;
     /// `value` on the positive side, else its negative.
     double signed_value() const;
+
+    /// From where to look for the contact on `second`: `curve_end_parameter`, also on a mirror image.
+    std::optional<double> contact_start() const;
 
     /// The same connection seen from its other end.
     pair_move swapped() const { return {second, first, value_object, !a_is_first, code, value, nullptr}; }

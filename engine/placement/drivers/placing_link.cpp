@@ -85,6 +85,7 @@ void placing_link::take_copies() {
            "pairs and chains are not placed from spokes, whose axis would have to be mirrored too");
     move.first = &near_copy.emplace(*move.first);
     move.second = &far_copy.emplace(*move.second);
+    move.second_is_mirrored = context->is_mirrored(end);
 }
 
 void placing_link::follow(const transform &motion) {

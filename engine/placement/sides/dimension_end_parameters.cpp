@@ -1,5 +1,6 @@
 #include "engine/placement/sides/dimension_end_parameters.h"
 
+#include "engine/base/evaluation_mode.h"
 #include "engine/curves/curve_nearest_points.h"
 #include "engine/curves/ellipse_nearest_points.h"
 #include "engine/graph/values/dimension_value_access.h"
@@ -105,6 +106,7 @@ std::optional<double> curve_end_parameter(const solve_geometry &curve, const dim
                                           const solve_geometry &other) {
     if (const curve_handle *help = help_on(curve, access))
         return help->parameter();
+    const evaluation_mode_scope as_drawn(MODE_DRAWN);
     const end_parameter end = other.is_ellipse_like()
                                   ? dimension_end_parameters_mixed(curve, other, access).first
                                   : dimension_end_parameters(curve, access, other);

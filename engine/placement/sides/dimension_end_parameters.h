@@ -28,7 +28,8 @@ struct end_parameter_pair {
     end_parameter second;
 };
 
-/// The help parameter as it stands; without help, the place nearest to `other`.
+/// From where a solve looks for the contact: the help parameter as it stands; without help, the place that
+/// was nearest to `other` in the drawing. By now `other` may have passed the curve's centre.
 std::optional<double> curve_end_parameter(const solve_geometry &curve, const dimension_value_access *access,
                                           const solve_geometry &other);
 
