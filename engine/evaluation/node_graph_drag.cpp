@@ -133,7 +133,7 @@ bool has_changed_sides(const d_node &dimension) {
         !(other->is_line() || other->is_circle_kind()))
         return false;
     const auto lies_beyond = [&] {
-        return other->is_line() ? height_over(*other, place_of(*circle)) > 0.0
+        return other->is_line() ? offset_from_line(place_of(*circle), *other->shape) < 0.0
                                 : way_of_touching(*circle, *other) == TOUCHES_OUTSIDE;
     };
     const bool lies_beyond_now = lies_beyond();

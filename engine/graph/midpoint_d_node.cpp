@@ -70,7 +70,7 @@ g_node &make_bisector(const g_node &first, const g_node &second, const g_node &m
 /// bisector; else null. A second symmetry of the same lines would be a second copy of that axis.
 g_node *known_bisector(g_node &first, g_node &second, const g_node &middle) {
     const auto distance_to = [place = middle.shape->position()](const g_node &line) {
-        return std::abs(cross(line.shape->line_direction(), place - line.shape->line_point()));
+        return std::abs(offset_from_line(place, *line.shape));
     };
     const link_end *spoke =
         find_group_link(first, link_scope::enabled, FIRST_LINK_BUDGET, [&](const link_end &end) {

@@ -3,6 +3,7 @@
 #include "engine/graph/p_node.h"
 #include "engine/graph/variables/e_node.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/placement/geometry/closest_points.h"
 
 #include <algorithm>
 #include <cassert>
@@ -34,7 +35,7 @@ double distance_from(const solve_geometry &other, vector2 place) {
     const vector2 gap = place - other.position();
     switch (other.kind) {
     case GRX_LINE:
-        return std::abs(cross(gap, other.line_direction()));
+        return std::abs(offset_from_line(place, other));
     case GRX_CIRCLE:
     case GRX_CIRCLE_IN_SET:
         return std::abs(gap.length() - other.circle_radius());

@@ -29,7 +29,7 @@ bool is_kept(const frame_pair &first, const frame_pair &second, double tolerance
 }
 
 double signed_distance(const rigid_frame &line, const rigid_frame &point) {
-    return cross(line.point - point.point, unit_vector(line.direction));
+    return cross(point.point - line.point, unit_vector(line.direction));
 }
 
 double point_distance(const rigid_frame &first, const rigid_frame &second) {

@@ -165,7 +165,7 @@ bool are_drawn_on_one_another(const link_end &first, const link_end &second) {
     const solve_geometry &line = *first.owner_node()->shape;
     const vector2 one = first.far_node()->shape->position(), other = second.far_node()->shape->position();
     const auto distance_from_line = [&line](vector2 point) {
-        return std::abs(cross(point - line.line_point(), line.line_direction()));
+        return std::abs(offset_from_line(point, line));
     };
     const double gap = (one - other).length();
     return gap < least_reach_of_lines() &&

@@ -1,6 +1,7 @@
 #include "engine/nodes/shapes/pattern_geometry.h"
 
 #include "engine/base/angles.h"
+#include "engine/placement/geometry/closest_points.h"
 
 #include <cmath>
 
@@ -12,14 +13,11 @@ bool has_direction(const solve_geometry &shape) { return !shape.is_point_or_circ
 
 /// Where a geometry is nearest to `place`; of anything but a line its position.
 vector2 place_facing(const solve_geometry &shape, vector2 place) {
-    if (shape.kind != GRX_LINE)
-        return shape.position();
-    const vector2 along = shape.line_direction();
-    return shape.line_point() + dot(place - shape.line_point(), along) * along;
+    return shape.kind == GRX_LINE ? project_point_on_line(place, shape) : shape.position();
 }
 
 bool line_passes_through(const solve_geometry &line, vector2 place, double tolerance) {
-    return std::abs(cross(place - line.line_point(), line.line_direction())) < tolerance;
+    return std::abs(offset_from_line(place, line)) < tolerance;
 }
 
 } // namespace

@@ -7,6 +7,7 @@
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/curves/curve_parameter.h"
 #include "engine/numeric/linear/jet.h"
+#include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 
 namespace sketch_solver {
@@ -72,7 +73,7 @@ public:
     /// Of a line: the distance of `place`, positive on its right.
     Number distance_of(const vector &place) const {
         return cross(place - pivot, direction()) + change(COMPONENT_LINE_OFFSET) +
-               cross(pivot - shape.line_point(), shape.line_direction());
+               offset_from_line(pivot, shape);
     }
 
     /// Of a curve: its point and its tangent at the parameter.

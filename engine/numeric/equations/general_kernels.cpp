@@ -6,6 +6,7 @@
 #include "engine/nodes/shapes/solve_geometry.h"
 #include "engine/numeric/equations/derivative_transfer.h"
 #include "engine/numeric/equations/unit_direction_derivatives.h"
+#include "engine/placement/geometry/closest_points.h"
 
 #include <algorithm>
 #include <cmath>
@@ -63,7 +64,7 @@ void squared_point_distance::add_second_derivatives(curvature_sum &sum, const ro
 }
 
 double line_distance::value(const solve_geometry &line, vector2 point) {
-    return cross(point - line.line_point(), line.line_direction());
+    return offset_from_line(point, line);
 }
 
 double line_distance::angle_derivative(const geometry_vars &line, vector2 point) {

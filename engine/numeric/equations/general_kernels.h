@@ -28,7 +28,7 @@ void add_derivatives(geometry_vars &first, geometry_vars &second);
 void add_second_derivatives(curvature_sum &sum, const row_geometry &first, const row_geometry &second);
 } // namespace squared_point_distance
 
-/// The distance of a point or centre from a line, positive to the right of the line's direction.
+/// The `offset_from_line` of a point or centre.
 namespace line_distance {
 double value(const solve_geometry &line, vector2 point);
 /// For a point that is no geometry of the row.

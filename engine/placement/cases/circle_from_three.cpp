@@ -3,6 +3,7 @@
 #include "engine/base/transform.h"
 #include "engine/placement/cases/circle_conditions.h"
 #include "engine/placement/cases/free_circle_cases.h"
+#include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/placement/sides/side_codes.h"
 
@@ -52,7 +53,7 @@ circle_condition drawn_condition(const pair_move &record, bool on_rim, const cir
     // Take the recorded side of a line where the drawing does not contradict it.
     int side = record.side() == SIDE_NEGATIVE ? -1 : 1;
     if (record.second->kind == GRX_LINE &&
-        side * cross(record.first->position() - record.position(), record.direction()) < -linear_resolution())
+        side * offset_from_line(record.first->position(), *record.second) < -linear_resolution())
         side = -side;
 
     circle_condition condition = condition_shape(record, on_rim, side);

@@ -4,6 +4,7 @@
 #include "engine/nodes/shapes/solve_geometry.h"
 #include "engine/placement/cases/free_circle_cases.h"
 #include "engine/placement/cases/pair_move.h"
+#include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_tests.h"
 #include "engine/placement/sides/dimension_end_parameters.h"
 
@@ -110,7 +111,7 @@ std::optional<vector2> point_on_bisector(const solve_geometry &first, const solv
     if (!runs_along(first) || !runs_along(second))
         return line_intersection(first, second);
     const auto way_to = [&](const solve_geometry &line) {
-        return cross(line.line_point() - near, line.line_direction()) / cross(across, line.line_direction());
+        return offset_from_line(near, line) / cross(line.line_direction(), across);
     };
     return near + 0.5 * (way_to(first) + way_to(second)) * across;
 }

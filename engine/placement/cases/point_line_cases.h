@@ -3,20 +3,14 @@
 #include "engine/base/placement_level.h"
 #include "engine/base/vector2.h"
 #include "engine/placement/cases/pair_move.h"
-
+#include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/sides/side_codes.h"
 
 #include <optional>
 
-// One connection between point-like geometries (points, centres of circles) and lines. A distance from a
-// line is positive to the right of its direction.
+// One connection between point-like geometries (points, centres of circles) and lines.
 
 namespace sketch_solver {
-
-/// The signed distance of `point` from `line`.
-inline double offset_from_line(vector2 point, const solve_geometry &line) {
-    return cross(point - line.line_point(), line.line_direction());
-}
 
 /// The side on which a signed distance lies; zero counts as positive.
 constexpr recorded_side side_of(double signed_distance) {

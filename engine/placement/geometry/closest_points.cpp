@@ -155,6 +155,10 @@ optional_pair normal_pair(const solve_geometry &first, std::optional<vector2> fi
 
 } // namespace
 
+double offset_from_line(vector2 point, const solve_geometry &line) {
+    return cross(point - line.line_point(), line.line_direction());
+}
+
 vector2 project_point_on_line(vector2 point, const solve_geometry &line) {
     const vector2 normal = line.line_direction().perpendicular();
     return point - dot(point - line.line_point(), normal) * normal;
@@ -179,7 +183,7 @@ double distance_to_geometry(vector2 point, const solve_geometry &shape) {
     case GRX_POINT:
         return (shape.point() - point).length();
     case GRX_LINE:
-        return std::abs(cross(point - shape.line_point(), shape.line_direction()));
+        return std::abs(offset_from_line(point, shape));
     case GRX_CIRCLE:
     case GRX_CIRCLE_IN_SET:
         return std::abs((point - shape.circle_centre()).length() - shape.circle_radius());

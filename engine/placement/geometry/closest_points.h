@@ -20,6 +20,9 @@ struct closest_pair {
     double gap_along(vector2 direction) const { return std::abs(dot(on_second - on_first, direction)); }
 };
 
+/// The signed distance of `point` from `line`, positive on the right of the line's direction.
+double offset_from_line(vector2 point, const solve_geometry &line);
+
 vector2 project_point_on_line(vector2 point, const solve_geometry &line);
 
 /// The point of the circle on the ray from its centre through `point`; for the centre itself, the ray

@@ -3,6 +3,7 @@
 #include "engine/base/resolution_context.h"
 #include "engine/curves/curve_handle.h"
 #include "engine/curves/curve_intersections.h"
+#include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 
 #include <cassert>
@@ -30,7 +31,7 @@ crossing_points circle_line_intersections(const solve_geometry &circle, const so
     const vector2 centre = circle.circle_centre();
     const double radius = circle.circle_radius();
     const vector2 along = line.line_direction();
-    const double offset = cross(centre - line.line_point(), along);
+    const double offset = offset_from_line(centre, line);
     if (!(std::abs(offset) <= radius + linear_resolution()))
         return {};
 

@@ -53,7 +53,7 @@ vector2 contact_direction(const link_end &end) {
     const g_node &circle = *end.owner_node(), &far = *end.far_node();
     if (!far.is_line() || end.dimension()->value_access()->help_handle(*circle.shape))
         return contact_direction(get_connection_key(end));
-    return std::copysign(1.0, height_over(far, place_of(circle))) *
+    return std::copysign(1.0, -offset_from_line(place_of(circle), *far.shape)) *
            far.shape->line_direction().perpendicular();
 }
 

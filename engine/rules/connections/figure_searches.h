@@ -4,6 +4,7 @@
 // grow with the sketch, asking the drawing for its sides, and acting on it.
 
 #include "engine/base/drawn_difference.h"
+#include "engine/placement/geometry/closest_points.h"
 #include "engine/rules/connections/link_searches.h"
 
 #include <algorithm>
@@ -58,11 +59,6 @@ private:
 
 inline vector2 place_of(const g_node &geometry) { return geometry.shape->position(); }
 inline double radius_of(const g_node &circle) { return circle.shape->circle_radius(); }
-
-/// Positive on the left of the line.
-inline double height_over(const g_node &line, vector2 place) {
-    return cross(line.shape->line_direction(), place - line.shape->line_point());
-}
 
 /// Whether the two are drawn so far apart, for a figure of that `size`, that they are not meant to be one.
 inline bool are_drawn_apart(const g_node &first, const g_node &second, double size) {

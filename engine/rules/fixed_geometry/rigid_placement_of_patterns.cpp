@@ -267,9 +267,9 @@ void rigid_placement::test_pattern_relation(hub_node &hub, findings &found) cons
         return;
 
     const image_place image = image_of(first, pattern, steps);
-    const bool lies_there = first.is_line()
-                                ? std::abs(height_over(second, image.position)) < linear_resolution()
-                                : (place_of(second) - image.position).length() < linear_resolution();
+    const bool lies_there =
+        first.is_line() ? std::abs(offset_from_line(image.position, *second.shape)) < linear_resolution()
+                        : (place_of(second) - image.position).length() < linear_resolution();
     const bool runs_alike = !first.is_line() || std::abs(cross(image.direction, second.shape->direction())) <
                                                     angular_resolution();
     for (const hub_code part : {HUB_DIRECTIONS, HUB_POSITIONS})

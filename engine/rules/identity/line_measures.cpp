@@ -105,11 +105,13 @@ bool line_measures::carry_through(const d_node &axis_spoke) {
 void line_measures::add_up_offsets(const std::vector<g_node *> &lines) {
     std::unordered_map<int, const g_node *> first_parallel, first_fixed;
     for (const g_node *line : lines) {
-        // Offsets count to the left of one line of each direction.
+        // Offsets count to the right of one line of each direction.
         const g_node &reference = *first_parallel.try_emplace(line->direction_label, line).first->second;
         const double sense =
             dot(line->shape->line_direction(), reference.shape->line_direction()) < 0.0 ? -1 : 1;
-        const auto drawn_offset = [&](const g_node &to) { return sense * height_over(*line, place_of(to)); };
+        const auto drawn_offset = [&](const g_node &to) {
+            return sense * offset_from_line(place_of(to), *line->shape);
+        };
 
         if (line->is_plainly_fixed()) {
             const g_node &fixed = *first_fixed.try_emplace(line->direction_label, line).first->second;

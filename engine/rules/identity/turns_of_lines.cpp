@@ -29,7 +29,7 @@ double reach_of_line(g_node &line, vector2 corner) {
         if (far.has_position_kind())
             reach = std::max(reach, (place_of(far) - corner).length());
         else if (far.is_line() && !link.is_angular_type())
-            reach = std::max(reach, std::abs(height_over(far, corner)));
+            reach = std::max(reach, std::abs(offset_from_line(corner, *far.shape)));
         return false;
     });
     return reach;

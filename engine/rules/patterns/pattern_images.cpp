@@ -27,12 +27,12 @@ std::optional<int> side_of_contact(const g_node &touched, const g_node &instance
     if (instance.is_point() || (touched.is_point() && instance.is_line()))
         return 0;
     if (touched.is_line())
-        return height_over(touched, place_of(instance)) > 0.0;
+        return offset_from_line(place_of(instance), *touched.shape) > 0.0;
     if (instance.is_line()) {
-        const double over_centre = height_over(instance, place_of(pattern));
+        const double over_centre = offset_from_line(place_of(pattern), *instance.shape);
         if (std::abs(over_centre) < 0.5 * radius_of(touched))
             return std::nullopt;
-        return over_centre * height_over(instance, place_of(touched)) > 0.0;
+        return over_centre * offset_from_line(place_of(touched), *instance.shape) > 0.0;
     }
     if (instance.is_ellipse_like()) {
         // A rim round the petals of a flower lies about their centre. A circle can touch three ellipses in
@@ -114,8 +114,8 @@ bool would_touch_alike(const g_node &first, const g_node &second, const g_node &
         return true;
 
     const auto bearing_of_contact = [&](const g_node &line, const g_node &circle) {
-        const vector2 normal =
-            std::copysign(1.0, height_over(line, place_of(circle))) * line.shape->direction().perpendicular();
+        const vector2 normal = std::copysign(1.0, offset_from_line(place_of(circle), *line.shape)) *
+                               line.shape->direction().perpendicular();
         if (!is_ring(pattern))
             return normal;
         const vector2 outwards = unit_vector(place_of(circle) - place_of(pattern));

@@ -61,7 +61,7 @@ private:
             drawn_.push_back({relation.steps, std::atan2(cross(from, to), dot(from, to)), known_but_for});
         };
         const auto foot_of = [&](const g_node &line) {
-            return -height_over(line, place_of(ring_)) * line.shape->direction().perpendicular();
+            return project_point_on_line(place_of(ring_), *line.shape) - place_of(ring_);
         };
 
         if (relation.moves_centres() && !first.same_position_label(ring_)) {

@@ -23,9 +23,9 @@ bool offsets_keep_tangency(const link_end &one, const link_end &other) {
     assert(circle.is_circle_kind() && offset.is_circle_kind());
     const double growth = radius_of(offset) - radius_of(circle);
     if (rail.is_line()) {
-        const double height = std::abs(height_over(rail, place_of(circle)));
+        const double height = std::abs(offset_from_line(place_of(circle), *rail.shape));
         return dot(contact_direction(one), contact_direction(other)) > 0.0 &&
-               growth * (std::abs(height_over(other_rail, place_of(circle))) - height) > 0.0;
+               growth * (std::abs(offset_from_line(place_of(circle), *other_rail.shape)) - height) > 0.0;
     }
     if (rail.is_ellipse_like())
         return dot(contact_direction(one), contact_direction(other)) > 0.0 &&

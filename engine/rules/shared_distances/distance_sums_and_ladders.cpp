@@ -21,7 +21,7 @@ int shared_distance_direction(const contact_facts &facts, const g_node &first, c
 /// From one point or line straight to another, as drawn.
 vector2 run_between(const g_node &from, const g_node &to) {
     const auto down_to = [](const g_node &line, const g_node &other) {
-        return height_over(line, place_of(other)) * line.shape->line_direction().perpendicular();
+        return project_point_on_line(place_of(other), *line.shape) - place_of(other);
     };
     if (to.is_line() && !from.is_line())
         return down_to(to, from);

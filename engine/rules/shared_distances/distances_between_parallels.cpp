@@ -14,7 +14,7 @@ bool wants_all_figures(const equal_lengths &lengths) { return lengths.scope == e
 void name_if_fixed(equal_lengths &lengths, int id, const g_node &first, const g_node &second) {
     if (lengths.is_stated(id) || !lengths.facts.is_fixed(first) || !lengths.facts.is_fixed(second))
         return;
-    const double value = second.is_line() ? std::abs(height_over(second, place_of(first)))
+    const double value = second.is_line() ? std::abs(offset_from_line(place_of(first), *second.shape))
                                           : (place_of(first) - place_of(second)).length();
     lengths.equate(id, lengths.of_fixed_value(value));
 }

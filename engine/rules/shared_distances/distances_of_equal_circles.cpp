@@ -7,7 +7,7 @@ namespace sketch_solver {
 namespace {
 
 bool lies_left_of(const g_node &line, const g_node &circle) {
-    return height_over(line, place_of(circle)) > 0.0;
+    return offset_from_line(place_of(circle), *line.shape) < 0.0;
 }
 
 /// Two equal circles that touch `floor` on one side. Their centres are as far apart as those of any other two

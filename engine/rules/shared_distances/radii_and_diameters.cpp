@@ -63,7 +63,7 @@ void radius_and_diameter_of_height(equal_lengths &lengths, int id, g_node &centr
         return;
     for (g_node *circle : facts.meeting(centre, &g_node::is_circle_kind)) {
         if (facts.meet(*circle, line) && centre_lies_on(facts, *circle, *upright))
-            name_as_diameter(lengths, id, *circle, height_over(line, place_of(centre)));
+            name_as_diameter(lengths, id, *circle, offset_from_line(place_of(centre), *line.shape));
         // Where an upright touches a circle, it is as high as the centre.
         if (facts.meet(*circle, *upright))
             lengths.equate(id, lengths.between(*circle, line));
@@ -75,13 +75,12 @@ void radius_and_diameter_of_gap(equal_lengths &lengths, int id, g_node &first, g
     const bool from_second = facts.has_fewer_contacts(second, first);
     const g_node &near = from_second ? second : first, &far = from_second ? first : second;
     for (const g_node *circle : facts.meeting(near, &g_node::is_circle_kind)) {
-        const vector2 centre = place_of(*circle);
-        const vector2 foot =
-            centre + height_over(near, centre) * near.shape->line_direction().perpendicular();
-        if (facts.meet(*circle, far))
-            name_as_diameter(lengths, id, *circle, height_over(far, foot));
-        else if (centre_lies_on(facts, *circle, far))
+        if (facts.meet(*circle, far)) {
+            const vector2 foot = project_point_on_line(place_of(*circle), *near.shape);
+            name_as_diameter(lengths, id, *circle, offset_from_line(foot, *far.shape));
+        } else if (centre_lies_on(facts, *circle, far)) {
             name_as(lengths, id, LENGTH_OF_RADIUS, *circle);
+        }
     }
     for (const g_node *point : facts.meeting(near, &g_node::is_point))
         name_as_radius_of_touching(lengths, id, *point, far);

@@ -185,9 +185,7 @@ bool pair_inside_circle_alike(const mirrored_keys &ties, const solve_geometry &t
         return false;
     if (!is_line_shape(third))
         return is_point_shape(third) || is_curved_kind(third);
-    const auto side = [&](const solve_geometry &shape) {
-        return cross(shape.position() - third.position(), third.direction());
-    };
+    const auto side = [&](const solve_geometry &shape) { return offset_from_line(shape.position(), third); };
     return side(ties.near()) * side(*ties.key.second) > 0.0 &&
            side(ties.near()) * side(*ties.image.second) > 0.0;
 }
