@@ -17,6 +17,7 @@
 #include "solver/geometric_relations.h"
 
 #include <cmath>
+#include <vector>
 
 using namespace sketch_solver;
 using enum QEB2DCstType;
@@ -100,6 +101,33 @@ void set_help(const QEBQZConstraintH &constraint, const QEBQZElementH &element, 
     } else if (is_bounded_curve(element) && !is_bounded_line(element)) {
         constraint->SetHelpParam(element, *param);
     }
+}
+
+/// The constraints that tie the ends of a curve to points.
+std::vector<QEBQZConstraintH> tied_ends_of(const QEBQZElementH &curve) {
+    std::vector<QEBQZConstraintH> ties{search::Find(curve, RelimitBegin), search::Find(curve, RelimitEnd)};
+    std::erase_if(ties, [](const QEBQZConstraintH &tie) { return tie.IsNull(); });
+    return ties;
+}
+
+/// Curves that end in one point are to touch there: anywhere else would leave the kink. A circle is touched
+/// where the help on the other curve says.
+void help_at_joint(const QEBQZConstraintH &tangency, const QEBQZElementH &first,
+                   const QEBQZElementH &second) {
+    const auto help_at = [&](const QEBQZConstraintH &tie) {
+        const QEBQZElementH &curve = tie->GetElem1();
+        if (double param = 0.0; !is_a(curve, QEBQZCircleBd_Type) && tie->GetHelpParam(curve, param) == S_OK)
+            set_help(tangency, curve, &param);
+    };
+    for (const QEBQZConstraintH &tie1 : tied_ends_of(first))
+        for (const QEBQZConstraintH &tie2 : tied_ends_of(second)) {
+            const QEBQZElementH &point1 = tie1->GetElem2(), &point2 = tie2->GetElem2();
+            if (point1 == point2 || !search::Find(point1, point2, Coincidence).IsNull()) {
+                help_at(tie1);
+                help_at(tie2);
+                return;
+            }
+        }
 }
 
 void synchronize_anew(const QEBQZConstraintH &relimitation) {
@@ -286,6 +314,8 @@ QEBQZElementH QEBQZConstraintFactory::CreateConstraint2(const QEBQZWorkSetH &wor
         set_help(constraint, first, param1);
         set_help(constraint, second, param2);
     }
+    if (type == Tangency && !param1 && !param2)
+        help_at_joint(constraint, first, second);
     return constraint;
 }
 

@@ -44,6 +44,7 @@ public:
     ///
     /// A dimension without `value` gets what is measured now. `param1` and `param2` are optional help
     /// parameters on the first two elements; measuring a distance overwrites them with those that it found.
+    /// Without them, curves that are tied to one point are tangent there.
     static QEBQZElementH Create(const QEBQZWorkSetH &work_set, const QEBQZElementH &first,
                                 const QEBQZElementH &second, const QEBQZElementH &third, QEB2DCstType type,
                                 double *value = nullptr, double *param1 = nullptr, double *param2 = nullptr);

@@ -59,5 +59,28 @@ TEST_F(elliptic_arc, stretches_when_its_end_is_dragged) {
     }
 }
 
+using smooth_joint = host_sketch;
+
+TEST_F(smooth_joint, is_made_where_a_round_and_an_elliptic_arc_meet) {
+    const auto begin = point(-34, 9), joint = point(0, 0), end = point(37, 16);
+    relate(Reference, joint);
+    const QEBQZCircleBdH round = arc({-12.7, 27.2}, begin, joint);
+    dimension(Radius, 30, round);
+    QEBQZEllipseBdH oval;
+    oval.Create(model);
+    oval->Create({0, 25}, 40, 25, QEBQZMathDirection(1, 0));
+    limited(oval, joint, end);
+    relate(Parallelism, oval, horizontal());
+    dimension(MajorRadius, 40, oval);
+    dimension(MinorRadius, 25, oval);
+
+    relate(Tangency, round, oval);
+    ASSERT_EQ(solve(), S_OK);
+    expect_limits_on_their_points();
+    // The centre of the round arc lies on the normal of the oval.
+    const QEBQZMathPoint foot = oval->GetCenter(), centre = round->GetCenter();
+    EXPECT_NEAR(centre.GetX() * foot.GetY() / (25 * 25), centre.GetY() * foot.GetX() / (40 * 40), 1e-6);
+}
+
 } // namespace
 } // namespace sketch_solver::testing_host
