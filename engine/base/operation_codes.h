@@ -16,11 +16,11 @@ enum option_code : int {
     GRX_OP_ABORT_OFF = 9,
     GRX_OP_ALLOW_ZERO_RADIUS_OFF = 10,
     GRX_OP_ALLOW_ZERO_RADIUS_ON = 11,
-    GRX_OP_STATUS_400 = 12,
-    GRX_OP_STATUS_410 = 13,
-    GRX_OP_STATUS_420 = 14,
-    GRX_OP_STATUS_CURRENT = 15,
-    GRX_OP_SOLVE_LIKE_433C = 16,
+    GRX_OP_STATUS_400 = 12,      ///< One status for all that is not consistent.
+    GRX_OP_STATUS_410 = 13,      ///< Three for that, but one for all dimensions that are left alone.
+    GRX_OP_STATUS_420 = 14,      ///< All of `g_status_code` and `d_status_code`.
+    GRX_OP_STATUS_CURRENT = 15,  ///< The newest of these, which holds unless set.
+    GRX_OP_SOLVE_LIKE_433C = 16, ///< The application's help is not read again before every solve.
     GRX_OP_DO_NOT_SOLVE_LIKE_433C = 17,
 };
 

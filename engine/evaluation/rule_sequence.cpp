@@ -105,7 +105,7 @@ bool rule_sequence::reduce_drawn_geometry() {
     attempt_on_patterns(census_.patterned_count > 0, rule_pattern_hubs);
     attempt(census_.tangent_count > 3, rule_tangent_lines_parallel);
 
-    attempt(always, rule_line_angles_and_circles);
+    attempt(always, rule_line_diamonds);
 
     attempt(census_.symmetric_count > 0, rule_symmetric_circles);
 

@@ -59,7 +59,7 @@ double four_distance_measure(const g_node &point, const link_stack &links) {
                              *(*paired)[other]->far_node()->shape);
     };
     const solve_line first = bisector(0, 1), second = bisector(2, 3);
-    return curve_pair_measure(incidence(*point.shape, first), incidence(*point.shape, second));
+    return rigid_pair_measure(incidence(*point.shape, first), incidence(*point.shape, second));
 }
 
 /// Two lines that are nearly one cross far away, if at all, and the axis that stands across them goes there,

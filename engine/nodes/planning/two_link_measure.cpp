@@ -29,7 +29,7 @@ pair_move move_of(const link_end &end) {
 /// between two lines or points, which tell the radius. Held twice at one place it may take any size.
 bool is_held_along_a_diameter(const pair_move &first, const pair_move &second) {
     constexpr double least_sine = 0.1;
-    if (curve_pair_measure(first, second) > least_sine)
+    if (rigid_pair_measure(first, second) > least_sine)
         return false;
     if (first.second->kind != second.second->kind || first.second->kind == GRX_CIRCLE)
         return true;
@@ -146,7 +146,7 @@ double measure_with_leverage(const pair_move &first, const pair_move &second, co
                              bool chooses_radius) {
     if (chooses_radius && is_held_along_a_diameter(first, second))
         return not_held;
-    const double measure = chooses_radius ? pair_measure(first, second) : curve_pair_measure(first, second);
+    const double measure = chooses_radius ? pair_measure(first, second) : rigid_pair_measure(first, second);
     if (!(geometry.is_line() || chooses_radius) || !first.second->is_point_or_circle() ||
         !second.second->is_point_or_circle())
         return measure;

@@ -137,8 +137,7 @@ placement_level place_case_line_curve(const pair_move &move, transform &motion, 
 // ---- Two curves ----
 
 placement_level place_case_curve_curve(const pair_move &move, transform &motion, turning turn) {
-    const auto [own_end, known_end] =
-        dimension_end_parameters_mixed(*move.first, *move.second, move.value_object);
+    const auto [own_end, known_end] = dimension_end_parameters(*move.first, *move.second, move.value_object);
     const curve_frame own = own_end.frame_on(*move.first);
     const curve_frame known = known_end.frame_on(*move.second);
     if (!own.has_tangent() || !known.has_tangent())
@@ -182,11 +181,11 @@ measured_gap measure_gap(const pair_move &move) {
     const solve_geometry &first = *move.first;
     const solve_geometry &curve = *move.second;
     if (first.is_ellipse_like()) {
-        const auto [own, known] = dimension_end_parameters_mixed(first, curve, move.value_object);
+        const auto [own, known] = dimension_end_parameters(first, curve, move.value_object);
         const curve_frame frame = own.frame_on(first);
         return {gap_beside(frame.point - curve.evaluate(known.value).point, own, frame), own, known};
     }
-    const end_parameter end = dimension_end_parameters(curve, move.value_object, first);
+    const end_parameter end = searched_end_parameter(curve, move.value_object, first);
     const curve_frame frame = end.frame_on(curve);
     const double gap = first.kind == GRX_LINE ? -offset_from_line(frame.point, first)
                                               : gap_beside(first.position() - frame.point, end, frame);

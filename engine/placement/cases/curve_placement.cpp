@@ -226,7 +226,7 @@ placement_level place_point_on_offset_curve(const pair_move &to_curve, const pai
     const vector2 wanted = target.position() + body_offset(to_curve, target);
     const bool has_help = to_curve.value_object && to_curve.value_object->has_help(curve);
     const end_parameter start =
-        has_help ? start_of(to_curve) : dimension_end_parameters(curve, nullptr, solve_point(wanted));
+        has_help ? start_of(to_curve) : searched_end_parameter(curve, nullptr, solve_point(wanted));
     const bool is_farthest =
         has_help && lies_beyond_curvature(to_curve.first->position(), start.value, curve);
     const param_result foot = is_farthest ? closest_point_on_curve(wanted, start.value, curve)
@@ -344,7 +344,7 @@ bool curves_coincide(const solve_geometry &first, const solve_geometry &second) 
 
 int curve_direction_code(const pair_move &to_point, const pair_move &to_curve) {
     const end_parameter touch =
-        dimension_end_parameters(*to_curve.second, to_curve.value_object, *to_curve.first);
+        searched_end_parameter(*to_curve.second, to_curve.value_object, *to_curve.first);
     return side_of(dot(touch.frame_on(*to_curve.second).first, to_point.first->line_direction()));
 }
 
@@ -352,8 +352,8 @@ bool same_point_on_curve(const pair_move &first, const pair_move &second) {
     const solve_geometry &curve = *first.second;
     if (&curve != second.second)
         return false;
-    const end_parameter one = dimension_end_parameters(curve, first.value_object, *first.first);
-    const end_parameter other = dimension_end_parameters(curve, second.value_object, *second.first);
+    const end_parameter one = searched_end_parameter(curve, first.value_object, *first.first);
+    const end_parameter other = searched_end_parameter(curve, second.value_object, *second.first);
     return !one.found || !other.found || curve.same_point_at(one.value, other.value);
 }
 

@@ -66,13 +66,13 @@ double pair_measure(const pair_move &first, const pair_move &second) {
     if (!is_known_kind(one) || !is_known_kind(other))
         return 0.0;
     if (is_curve(one) || is_curve(other))
-        return curve_pair_measure(first, second);
+        return rigid_pair_measure(first, second);
     if (one == other)
         return one == GRX_POINT ? pair_measure_two_points(first, second) : pair_measure_two_lines;
     return one == GRX_POINT ? pair_measure_point_line(first, second) : pair_measure_point_line(second, first);
 }
 
-double curve_pair_measure(const pair_move &first, const pair_move &second) {
+double rigid_pair_measure(const pair_move &first, const pair_move &second) {
     switch (first.first->folded_kind()) {
     case GRX_POINT:
         return std::abs(cross(pair_normal(first), pair_normal(second)));

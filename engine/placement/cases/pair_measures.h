@@ -15,8 +15,8 @@ struct pair_move;
 /// The measure for a circle whose radius is free, by the kinds of the two far geometries.
 double pair_measure(const pair_move &first, const pair_move &second);
 
-/// The measure for a point, a line or a circle of known radius; 0 for any other geometry.
-double curve_pair_measure(const pair_move &first, const pair_move &second);
+/// The measure for what only moves: a point, a line or a circle of known radius; 0 for any other geometry.
+double rigid_pair_measure(const pair_move &first, const pair_move &second);
 
 /// The unit direction in which the connection holds its first geometry; (0, 0) when it has none.
 vector2 pair_normal(const pair_move &connection);

@@ -107,9 +107,8 @@ std::optional<double> curve_end_parameter(const solve_geometry &curve, const dim
     if (const curve_handle *help = help_on(curve, access))
         return help->parameter();
     const evaluation_mode_scope as_drawn(MODE_DRAWN);
-    const end_parameter end = other.is_ellipse_like()
-                                  ? dimension_end_parameters_mixed(curve, other, access).first
-                                  : dimension_end_parameters(curve, access, other);
+    const end_parameter end = other.is_ellipse_like() ? dimension_end_parameters(curve, other, access).first
+                                                      : searched_end_parameter(curve, access, other);
     return end.found ? std::optional(end.value) : std::nullopt;
 }
 
@@ -123,18 +122,18 @@ std::optional<double> corner_met_from_help(const solve_geometry &curve, const di
     return own && own->corner ? std::optional(own->value) : std::nullopt;
 }
 
-end_parameter dimension_end_parameters(const solve_geometry &curve, const dimension_value_access *access,
-                                       const solve_geometry &other) {
+end_parameter searched_end_parameter(const solve_geometry &curve, const dimension_value_access *access,
+                                     const solve_geometry &other) {
     return searched_ends(curve, other, access).first;
 }
 
 end_parameter dimension_end_parameter(const solve_geometry &curve, const dimension_value_access *access,
                                       const solve_geometry &other) {
-    return is_held(curve, access) ? held_end(curve, *access) : dimension_end_parameters(curve, access, other);
+    return is_held(curve, access) ? held_end(curve, *access) : searched_end_parameter(curve, access, other);
 }
 
-end_parameter_pair dimension_end_parameters_mixed(const solve_geometry &first, const solve_geometry &second,
-                                                  const dimension_value_access *access) {
+end_parameter_pair dimension_end_parameters(const solve_geometry &first, const solve_geometry &second,
+                                            const dimension_value_access *access) {
     const bool first_held = is_held(first, access);
     const bool second_held = is_held(second, access);
     if (!first_held && !second_held)

@@ -38,16 +38,16 @@ std::optional<double> corner_met_from_help(const solve_geometry &curve, const di
                                            const solve_geometry &other);
 
 /// The foot of `other`, or the place whose tangent is parallel to it, whether or not the help is held.
-end_parameter dimension_end_parameters(const solve_geometry &curve, const dimension_value_access *access,
-                                       const solve_geometry &other);
+end_parameter searched_end_parameter(const solve_geometry &curve, const dimension_value_access *access,
+                                     const solve_geometry &other);
 /// The same, but a held help parameter is the answer.
 end_parameter dimension_end_parameter(const solve_geometry &curve, const dimension_value_access *access,
                                       const solve_geometry &other);
 
 /// Of a dimension between two curves: the ends of their common normal. A held end stays, and the other is its
 /// foot.
-end_parameter_pair dimension_end_parameters_mixed(const solve_geometry &first, const solve_geometry &second,
-                                                  const dimension_value_access *access);
+end_parameter_pair dimension_end_parameters(const solve_geometry &first, const solve_geometry &second,
+                                            const dimension_value_access *access);
 
 /// Lets the help on `curve`, if there is any and it is not held, follow a solution to `parameter`.
 void pass_help_parameter(const solve_geometry &curve, dimension_value_access *access, double parameter);

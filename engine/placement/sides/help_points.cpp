@@ -84,7 +84,7 @@ bool touch_from_pinned_end(const dimension_end &pinned, const solve_geometry &ot
 bool touch_from_held_end(const solve_geometry &first, const solve_geometry &second,
                          const dimension_value_access &access, curve_handle &on_first,
                          curve_handle &on_second) {
-    const end_parameter_pair ends = dimension_end_parameters_mixed(first, second, &access);
+    const end_parameter_pair ends = dimension_end_parameters(first, second, &access);
     on_first.set_parameter(ends.first.value);
     on_second.set_parameter(ends.second.value);
     return ends.first.found && ends.second.found &&

@@ -18,6 +18,6 @@ bool rule_connection_identities(graph_contents &graph);
 
 /// Two lines through the same two points are one line, or the points one point; likewise common tangents, and
 /// circles with points in common. Moves the fixed geometry to the front of the list.
-bool rule_line_angles_and_circles(graph_contents &graph);
+bool rule_line_diamonds(graph_contents &graph);
 
 } // namespace sketch_solver

@@ -218,7 +218,7 @@ private:
 
 } // namespace
 
-bool rule_line_angles_and_circles(graph_contents &graph) {
+bool rule_line_diamonds(graph_contents &graph) {
     bring_fixed_geometry_to_front(graph.unknown_list);
     return diamond_resolver(graph).run();
 }

@@ -17,7 +17,7 @@ TEST_F(pair_measures_test, a_point_is_held_by_the_sine_between_its_two_condition
     const solve_point oblique({4.0, 3.0});
     const solve_line level({0.0, 7.0}, {1.0, 0.0});
     const auto measure = [&](const solve_geometry &first, const solve_geometry &second) {
-        return curve_pair_measure(incidence(held, first), incidence(held, second));
+        return rigid_pair_measure(incidence(held, first), incidence(held, second));
     };
     EXPECT_NEAR(measure(east, west), 0.0, 1e-12);
     EXPECT_NEAR(measure(east, oblique), 0.6, 1e-12);
@@ -30,7 +30,7 @@ TEST_F(pair_measures_test, a_line_is_held_by_supports_that_lie_apart_along_it) {
     const solve_point above({0.0, 4.0});
     const solve_circle ahead({3.0, 4.0}, 1.0);
     const auto measure = [&](const solve_geometry &first, const solve_geometry &second) {
-        return curve_pair_measure(incidence(held, first), incidence(held, second));
+        return rigid_pair_measure(incidence(held, first), incidence(held, second));
     };
     EXPECT_NEAR(measure(origin, ahead), 0.6, 1e-12);
     EXPECT_EQ(measure(origin, above), 0.0);
