@@ -144,4 +144,16 @@ double debug_shape_product(g_node &geometry) {
     return pattern ? pattern->known_step() : 0.0;
 }
 
+const char *debug_placer(const g_node &geometry) {
+    if (geometry.containing_set())
+        return "set";
+    if (geometry.is_held())
+        return nullptr;
+    for (const g_node *group = geometry.group; group; group = group->group)
+        if (const group_kind kind = group->group_query();
+            kind == GROUP_SOLVED_CLUSTER || kind == GROUP_PARTIAL_CLUSTER)
+            return "cluster";
+    return "construction";
+}
+
 } // namespace sketch_solver

@@ -63,5 +63,7 @@ bool debug_all_unevaluated(const node &any);
 std::vector<void *> debug_list_application_geometries(const node &any);
 /// The step of a pattern, times the sense of a circular one; 0 for other geometry.
 double debug_shape_product(g_node &geometry);
+/// By what the last plan has a geometry placed: "construction", "cluster" or "set". Null if it is held.
+const char *debug_placer(const g_node &geometry);
 
 } // namespace sketch_solver

@@ -50,7 +50,8 @@ TEST(sketch_runner, prints_everything_in_the_order_of_the_file) {
                              "B point 10 0 status 10 free 0\n"
                              "L line 0 0 1 0 status 1 free 0\n"
                              "d1 coincident 0 status 11\n"
-                             "ab distance 10 status 11\n");
+                             "ab distance 10 status 11\n"
+                             "# placed by construction: B\n");
 }
 
 TEST(sketch_watch, notices_a_solved_dimension_that_does_not_hold_and_fixed_geometry_that_moved) {

@@ -84,6 +84,8 @@ private:
     bool solved(evaluation_type answer);
     void after_solve();
     void print_all();
+    /// In lines that start like a comment, for who reads the others.
+    void print_placers();
 
     // Proposals
     bool autodimension(statement &next);

@@ -2,6 +2,7 @@
 
 #include "tests/support/sketch_runner.h"
 
+#include "engine/interface/debug_functions.h"
 #include "tests/support/measures.h"
 #include "tests/support/sketch_arguments.h"
 #include "tests/support/sketch_patterns.h"
@@ -12,6 +13,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <map>
 #include <ostream>
 #include <set>
 #include <utility>
@@ -225,6 +227,17 @@ void sketch_runner::print_all() {
                     << text_of({measure(d) / unit_of(d)}) << " status " << drawing().status(d) << '\n';
         }
     }
+    print_placers();
+}
+
+void sketch_runner::print_placers() {
+    std::map<std::string, std::string> placed;
+    for (const named_object &object : in_file_order_)
+        if (const auto *const *g = std::get_if<geometry *>(&object); g && !(*g)->erased)
+            if (const char *placer = debug_placer(*debug_node(drawing().engine(), (*g)->handle)))
+                placed[placer] += ' ' + (*g)->name;
+    for (const auto &[placer, names] : placed)
+        *print_ << "# placed by " << placer << ':' << names << '\n';
 }
 
 } // namespace sketch_solver::test
