@@ -176,11 +176,16 @@ HRESULT QEBQZEditor::DeduceConstraints(const QEBListValQEBQZGeometryH &reference
     if (flags & DEDUCE_DIRECTIONS)
         SearchDirection(*manager.GetWorkSet().Get(), targets, angular);
 
+    // What floats is held by the first that is listed, so that the references stay.
+    geometry_list staying = working;
+    for (const QEBQZGeometryH &target : targets)
+        staying.Append(target);
+
     const bool references_first = flags & DEDUCE_REFERENCES_FIRST;
     for (const bool with_references : {references_first, !references_first})
         if ((flags & DEDUCE_PAIRS) && status == S_OK) {
             SearchPair(manager, with_references ? working : targets, targets, linear, angular);
-            status = self.Evaluate(targets, 1, QEB2DSolvingMode::Standard);
+            status = self.Evaluate(staying, 1, QEB2DSolvingMode::Standard);
         }
 
     if ((flags & DEDUCE_DIMENSIONS) && SUCCEEDED(status))

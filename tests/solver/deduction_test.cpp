@@ -77,6 +77,21 @@ TEST_F(deduction, relates_and_dimensions_a_drawing_until_it_is_defined) {
     EXPECT_NEAR(hole->GetCenter().GetY() - QEBQZLineBdH(sides[1])->GetBegin().GetY(), 18, 1e-6);
 }
 
+TEST_F(deduction, leaves_the_references_where_they_are) {
+    const QEBQZCartesianPointH left = point(0, 0), right = point(40, 0), top = point(40, 20);
+    const QEBQZLineBdH base = side(left, right), wall = side(right, top);
+    relate(Parallelism, base, horizontal());
+    relate(Parallelism, wall, vertical());
+    const QEBQZCircleBdH drawn_by_hand = circle(20, 5.03, 5);
+    QEBListValQEBQZGeometryH targets{drawn_by_hand};
+    EXPECT_EQ(
+        editor().DeduceConstraints({base, wall}, {}, targets, &tolerance, &angular_tolerance, DEDUCE_PAIRS),
+        S_OK);
+    EXPECT_TRUE(is_near(drawn_by_hand->GetCenter(), {20, 5}));
+    EXPECT_TRUE(is_near(left->GetPoint(), {0, 0}));
+    EXPECT_TRUE(is_near(top->GetPoint(), {40, 20}));
+}
+
 TEST_F(deduction, dimensions_a_slanted_triangle_and_finds_its_mirror_points) {
     const QEBQZCartesianPointH left = point(-20, 10), right = point(20.05, 10), top = point(7, 40);
     QEBListValQEBQZGeometryH targets{left, right, top, side(left, right), side(right, top), side(top, left)};
