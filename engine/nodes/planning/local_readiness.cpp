@@ -122,6 +122,8 @@ private:
         if (!strict_)
             return READINESS_READY;
 
+        if (marks_centre_of_loose_circle(end))
+            return READINESS_AT_ONCE;
         geometry_list dependents;
         hub_dependents(geometry_, end, dependents);
         if (any_waiting(dependents))
@@ -132,6 +134,12 @@ private:
         const bool is_sure = connection.type != GRX_SYMMETRY_AXIS_SPOKE;
         return is_sure && connection.freedoms_taken == geometry_.freedoms ? READINESS_AT_ONCE
                                                                           : READINESS_READY;
+    }
+
+    /// Such a point follows the circle. If the circle were placed from it, what touches the circle would have
+    /// to give it another size.
+    bool marks_centre_of_loose_circle(const link_end &end) const {
+        return geometry_.is_point() && has_type(end, GRX_CONCENTRIC) && end.far_node()->is_free_circle();
     }
 
     local_readiness from_two(const link_end &first, const link_end &second) const {

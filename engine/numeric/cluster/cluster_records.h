@@ -14,10 +14,11 @@ class g_node;
 /// Why a component of a geometry is no unknown of its cluster.
 enum class component_fix {
     free = 0,
-    referred = 1,      ///< the geometry is known to the cluster, not solved by it
-    anchored = 2,      ///< held to take away a motion or a scale that no constraint can settle
-    inactive = 3,      ///< no constraint acts on it
-    at_lower_bound = 4 ///< a radius that has shrunk as far as it may
+    referred = 1,       ///< the geometry is known to the cluster, not solved by it
+    anchored = 2,       ///< held to take away a motion or a scale that no constraint can settle
+    inactive = 3,       ///< no constraint acts on it
+    at_lower_bound = 4, ///< a radius that has shrunk as far as it may
+    keeps_size = 5      ///< a radius that nothing asks for, while places alone are tried
 };
 
 /// What the equations of a cluster leave a member at the last solution.

@@ -320,11 +320,39 @@ bool cluster_stepper::any_changed() {
     return ask_all(cluster, [](equation &member) { return member.take_changed(); });
 }
 
-bool cluster_stepper::release_radii() {
+bool cluster_stepper::hold_loose_radii() {
+    std::vector<bool> is_radius(cluster.unknowns);
+    for_each_free_radius(cluster, [&](const member_record &record, int component, double) {
+        is_radius[record.columns[component]] = true;
+    });
+    if (std::ranges::count(is_radius, true) == 0)
+        return false;
+
+    begin_iteration();
+    linearise();
+    std::vector<bool> is_loose = is_radius;
+    for (int row = 0; row < cluster.rows; ++row)
+        if (std::ranges::all_of(jacobian.row(row), [&](const sparse_matrix::element &entry) {
+                return entry.value == 0.0 || is_radius[entry.column];
+            }))
+            for (const auto [column, value] : jacobian.row(row))
+                is_loose[column] = is_loose[column] && value == 0.0;
+
+    bool any = false;
+    for_each_free_radius(cluster, [&](member_record &record, int component, double) {
+        if (is_loose[record.columns[component]]) {
+            set_var_fixed(record, component, component_fix::keeps_size);
+            any = true;
+        }
+    });
+    return any;
+}
+
+bool cluster_stepper::release_radii(component_fix reason) {
     bool any = false;
     for (member_record &record : cluster.members)
         for (component_fix &fix : record.fixed)
-            if (fix == component_fix::at_lower_bound) {
+            if (fix == reason) {
                 fix = component_fix::free;
                 any = true;
             }

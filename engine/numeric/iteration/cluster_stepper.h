@@ -10,6 +10,7 @@
 namespace sketch_solver {
 
 class numeric_cluster;
+enum class component_fix;
 struct member_record;
 class transform;
 
@@ -137,8 +138,11 @@ public:
     void abandon();
     /// Frees the parameters that are held at the ends of their ranges; true if there were any.
     bool try_fallbacks();
-    /// Frees the radii that are held at their lower bound; true if there were any.
-    bool release_radii();
+    /// Linearises, and then holds the radii, but for those of which an equation speaks that nothing else can
+    /// satisfy, as when one is given. False if there are none.
+    bool hold_loose_radii();
+    /// Frees the radii that are held for this reason; true if there were any.
+    bool release_radii(component_fix reason);
 
     numeric_cluster &cluster;
     sparse_matrix &jacobian;

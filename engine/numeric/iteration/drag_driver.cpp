@@ -63,7 +63,8 @@ iteration_result drag_driver::run() {
         const bool taken = step_curvature() > 0.0 && try_step();
         if (stationary) {
             // A radius that was in the way at first may want to grow now that the rest has moved.
-            if (std::exchange(steps_at_release, steps) == steps || !stepper.release_radii())
+            if (std::exchange(steps_at_release, steps) == steps ||
+                !stepper.release_radii(component_fix::at_lower_bound))
                 break;
             linearise();
             continue;

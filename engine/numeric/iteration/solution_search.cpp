@@ -65,8 +65,8 @@ public:
             return newton() || descend() ? result : iteration_result::failed;
 
         const std::vector<vector2> drawn = positions_of(cluster);
-        if (!(newton_if_near() || newton_from_new_place() || descend() || newton() ||
-              descend_from_aside(drawn)))
+        if (!(newton_with_sizes(drawn) || newton_if_near() || newton_from_new_place() || descend() ||
+              newton() || descend_from_aside(drawn)))
             return iteration_result::failed;
         if (has_converged(result))
             prefer_a_nearer_solution(drawn);
@@ -97,6 +97,29 @@ private:
         newton_options near = options;
         near.only_if_near = true;
         return settle(newton_driver(stepper, near).run());
+    }
+
+    /// The shortest step shares a change between places and radii, and a rounding would vanish halfway to the
+    /// edge that it touches. So radii that nothing asks for stay, unless the places would have to go far for
+    /// that, as along a sharp wedge.
+    bool newton_with_sizes(const std::vector<vector2> &drawn) {
+        constexpr double longest_detour = 5.0;
+        if (cluster.rows >= cluster.unknowns)
+            return false;
+        // The step is still that of the system in which nothing is held.
+        if (!stepper.hold_loose_radii() || !stepper.find_newton_step())
+            return settle(iteration_result::failed);
+        double shortest_way = 0.0;
+        for (const member_record &record : cluster.members)
+            shortest_way = std::max(shortest_way, stepper.longest_part_of_step(record));
+
+        newton_options near = options;
+        near.only_if_near = true;
+        near.last_stage = false;
+        const iteration_result reached = newton_driver(stepper, near).run();
+        stepper.release_radii(component_fix::keeps_size);
+        const bool is_near = longest_move(drawn, positions_of(cluster)) <= longest_detour * shortest_way;
+        return settle(reached == iteration_result::converged && is_near ? reached : iteration_result::failed);
     }
 
     /// A new value may say where the figure lies, and not what it looks like. The shortest step would bend it
