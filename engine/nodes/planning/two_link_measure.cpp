@@ -150,10 +150,8 @@ double measure_with_leverage(const pair_move &first, const pair_move &second, co
     if (!(geometry.is_line() || chooses_radius) || !first.second->is_point_or_circle() ||
         !second.second->is_point_or_circle())
         return measure;
-    const double reach = geometry.is_line()
-                             ? std::max(extent_of_neighbours(geometry),
-                                        (geometry.shape->line_point() - first.position()).length())
-                             : geometry.shape->circle_radius();
+    const double reach =
+        geometry.is_line() ? extent_of_neighbours(geometry) : geometry.shape->circle_radius();
     return std::min(measure, measure * measure_of_leverage(reach, first.position() - second.position()));
 }
 

@@ -253,6 +253,36 @@ void edit_at_random(sketch &drawing, std::mt19937 &random) {
     }
 }
 
+/// Two lines through three points, of which the first point is to be 0.8 from the second line. As a host may,
+/// it gives each line the point that is nearest to the origin.
+std::vector<vector2> solved_bend_at(vector2 place) {
+    sketch drawing;
+    std::vector<geometry *> corners;
+    for (const vector2 corner : {vector2{0.0, 0.0}, vector2{2.2, 0.9}, vector2{4.5, -0.2}})
+        corners.push_back(&drawing.point(place + corner));
+    std::vector<geometry *> sides;
+    for (std::size_t i = 0; i < 2; ++i) {
+        const vector2 start = corners[i]->position, along = unit_vector(corners[i + 1]->position - start);
+        sides.push_back(&drawing.line(start - dot(start, along) * along, along));
+        drawing.add(GRX_COINCIDENT, {corners[i], sides[i]});
+        drawing.add(GRX_COINCIDENT, {corners[i + 1], sides[i]});
+    }
+    drawing.distance(*corners[0], *sides[1], 0.8);
+    drawing.engine().evaluate();
+    EXPECT_TRUE(drawing.is_solved());
+
+    std::vector<vector2> solved;
+    for (const geometry *corner : corners)
+        solved.push_back(corner->position - place);
+    return solved;
+}
+
+TEST(evaluation, a_drawing_solves_the_same_wherever_it_lies) {
+    const std::vector<vector2> near = solved_bend_at({}), far = solved_bend_at({1000.0, 0.0});
+    for (std::size_t i = 0; i < near.size(); ++i)
+        EXPECT_LT((far[i] - near[i]).length(), 1e-6);
+}
+
 TEST(evaluation, edits_in_any_order_leave_honest_statuses) {
     for (unsigned seed = 0; seed < 60; ++seed) {
         SCOPED_TRACE(seed);
