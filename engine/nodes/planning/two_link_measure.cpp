@@ -112,6 +112,17 @@ bool is_point_of_tangency(const link_end &first, const link_end &second) {
                }) != nullptr;
 }
 
+/// Whether a circle of known radius touches a curve where a point of that curve lies on it. Then it has one
+/// place beside the curve, although its links nearly repeat each other there.
+bool is_placed_by_its_contact(const link_end &contact, const link_end &end) {
+    return contact.owner_node()->is_circle_kind() && has_type(contact, GRX_TANGENT) &&
+           has_type(end, GRX_COINCIDENT) && end.far_node()->is_point() &&
+           find_link_between_groups(
+               *contact.far_node(), *end.far_node(), link_scope::all, [](const d_node &link) {
+                   return link.type == GRX_COINCIDENT && (!link.is_retired() || link.state == PRUNED);
+               }) != nullptr;
+}
+
 } // namespace
 
 pair_move move_between(const solve_geometry &own, const solve_geometry &far, const link_end &end) {
@@ -193,6 +204,9 @@ double two_link_measure(g_node &geometry, const link_end &first, const link_end 
     if (chooses_radius && (one.freedoms_taken + other.freedoms_taken == geometry.freedoms ||
                            first.treats_node_as_point() != second.treats_node_as_point()))
         return held_at_right_angles;
+    if (!chooses_radius &&
+        (is_placed_by_its_contact(first, second) || is_placed_by_its_contact(second, first)))
+        return always_placeable;
     return measure_with_leverage(move_of(first), move_of(second), geometry, chooses_radius);
 }
 
