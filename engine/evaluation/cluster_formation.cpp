@@ -67,10 +67,8 @@ bool try_cluster(node_graph &graph, g_node &seed, cluster_pass pass, bool analys
     return false;
 }
 
-/// In how many ways the members can move as one body.
+/// In how many ways the members can move as one body, if there is real geometry among them.
 int rigid_motions_of(const numeric_cluster &cluster) {
-    if (!cluster.has_real_geometry)
-        return 0;
     const bool can_turn = !constraints_keep_from_turning(cluster);
     if (cluster.referred.empty())
         return can_turn ? 3 : 2;
@@ -80,7 +78,8 @@ int rigid_motions_of(const numeric_cluster &cluster) {
 
 /// Whether the members can move against each other, and not just as one body.
 bool has_inner_freedom(const numeric_cluster &cluster) {
-    return cluster.unknowns > cluster.rows + rigid_motions_of(cluster);
+    const int rigid_motions = cluster.has_real_geometry ? rigid_motions_of(cluster) : 0;
+    return cluster.unknowns > cluster.rows + rigid_motions;
 }
 
 /// Counts the freedoms that plain connections to held geometry take.
@@ -146,13 +145,34 @@ bool is_self_contained(const numeric_cluster &cluster) {
            });
 }
 
+/// Whether counting is enough to tell that `has_inner_freedom` will say no. A relation that others imply
+/// takes no freedom, so where there is one only the analysis knows.
+bool is_plainly_determined(const numeric_cluster &gathered) {
+    int freedoms = 0;
+    for (const member_record &record : gathered.members) {
+        if (!record.node->is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE) || record.node->is_auxiliary_node())
+            return false;
+        freedoms += record.node->free_after_radius();
+    }
+    for (const constraint_record &record : gathered.constraints) {
+        const d_node *dimension = record.connection->as_d_node();
+        if (!dimension || dimension->is_constraint_like() || dimension->value_node_link())
+            return false;
+        freedoms -= dimension->freedoms_taken;
+    }
+    return freedoms <= rigid_motions_of(gathered);
+}
+
 struct loose_cluster {
     std::unique_ptr<numeric_cluster> cluster;
     bool is_fit = false;
 };
 
 loose_cluster analyse_loose_cluster(g_node &seed) {
-    std::unique_ptr<numeric_cluster> cluster;
+    auto cluster = std::make_unique<numeric_cluster>(&seed, cluster_pass::quick);
+    cluster->gather();
+    if (!is_held_by_repetition(seed) && is_plainly_determined(*cluster))
+        return {std::move(cluster)};
     const auto is_accepted_by = [&](cluster_pass pass, analysis_options options) {
         options.analyse_unsolved = current_options().analyse_unsolved;
         cluster = std::make_unique<numeric_cluster>(&seed, pass);
