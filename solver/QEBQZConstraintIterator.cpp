@@ -45,6 +45,45 @@ bool passes_on(QEB2DCstType present, QEB2DCstType wanted) {
                                  (is_directional(present) || present == Distance || present == Coincidence));
 }
 
+/// One end of a search for a chain of constraints that implies one of type `wanted`. Where two of them take
+/// turns, the one with fewer links first, they meet at an axis line without walking all that hangs on it.
+class chain_search {
+public:
+    /// A chain passes the third element of a constraint only on its way to the others, never back.
+    chain_search(const QEBQZElement &start, QEB2DCstType wanted, bool backwards)
+        : wanted_(wanted), backwards_(backwards), reached_{&start}, seen_{&start} {}
+
+    bool is_over() const { return next_ == reached_.size(); }
+    int next_links() const { return reached_[next_]->NumberOfLinks(); }
+
+    /// Goes on from the next element, and answers whether that has led to what `other` has seen.
+    bool step_to(const chain_search &other) {
+        const QEBQZElement *here = reached_[next_++];
+        for (QEBQZConstraintIterator constraint(here); constraint();) {
+            if (!passes_on(constraint->GetCstType(), wanted_) ||
+                (backwards_ && !names(*constraint.operator->(), here)))
+                continue;
+            const QEBQZElementH &third = backwards_ ? constraint->GetElem3() : NULL_element;
+            for (const QEBQZElementH *end : {&constraint->GetElem1(), &constraint->GetElem2(), &third}) {
+                const QEBQZElement *element = end->Get();
+                if (!element || !seen_.insert(element).second)
+                    continue;
+                if (other.seen_.contains(element))
+                    return true;
+                reached_.push_back(element);
+            }
+        }
+        return false;
+    }
+
+private:
+    const QEB2DCstType wanted_;
+    const bool backwards_;
+    std::vector<const QEBQZElement *> reached_;
+    std::unordered_set<const QEBQZElement *> seen_;
+    std::size_t next_ = 0;
+};
+
 int number_of_elements(const QEBQZElement &constraint) {
     if (constraint.IsKindOf(QEBQZConstraint3_Type))
         return 3;
@@ -104,17 +143,15 @@ int QEBQZConstraintIterator::ImplicitConstraint(const QEBQZElementH &from, const
                                                 QEB2DCstType type) {
     if (from.IsNull() || to.IsNull())
         return 0;
-    std::vector<const QEBQZElement *> reached{from.Get()};
-    std::unordered_set<const QEBQZElement *> seen{from.Get()};
-    for (std::size_t next = 0; next < reached.size() && !seen.contains(to.Get()); ++next)
-        for (QEBQZConstraintIterator constraint(reached[next]); constraint();) {
-            if (!passes_on(constraint->GetCstType(), type))
-                continue;
-            for (const QEBQZElement *element : {constraint->GetElem1().Get(), constraint->GetElem2().Get()})
-                if (element && seen.insert(element).second)
-                    reached.push_back(element);
-        }
-    return seen.contains(to.Get());
+    if (from == to)
+        return 1;
+    chain_search forwards(*from.Get(), type, false), backwards(*to.Get(), type, true);
+    while (!forwards.is_over() && !backwards.is_over()) {
+        const bool goes_forwards = forwards.next_links() <= backwards.next_links();
+        if (goes_forwards ? forwards.step_to(backwards) : backwards.step_to(forwards))
+            return 1;
+    }
+    return 0;
 }
 
 int QEBQZConstraintIterator::IsPointIsolated(const QEBQZGeometryH &point) {

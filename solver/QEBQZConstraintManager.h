@@ -113,6 +113,10 @@ public:
     /// Creates the constraints that two or three geometries already satisfy within the tolerances.
     HRESULT DeduceConstraints(double linear_tolerance, double angular_tolerance, const QEBQZElementH &first,
                               const QEBQZElementH &second, const QEBQZElementH &third);
+    /// The same for one of many pairs, in a search that ends with a solve. That reads the results: until then
+    /// nothing moves, and no status changes.
+    void DeducePair(double linear_tolerance, double angular_tolerance, const QEBQZElementH &first,
+                    const QEBQZElementH &second);
     /// Dimensions `added` among themselves, then against `present`; with `collect` both at once.
     HRESULT AutodimensionLists(const QEBListValQEBQZGeometryH &present, const QEBListValQEBQZGeometryH &added,
                                bool collect);

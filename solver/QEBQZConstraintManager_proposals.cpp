@@ -82,6 +82,15 @@ HRESULT QEBQZConstraintManager::DeduceConstraints(double linear_tolerance, doubl
     });
 }
 
+void QEBQZConstraintManager::DeducePair(double linear_tolerance, double angular_tolerance,
+                                        const QEBQZElementH &first, const QEBQZElementH &second) {
+    Run([&] {
+        if (is_live(first) && is_live(second))
+            deduce_between(*_engine, linear_tolerance, angular_tolerance, first, second);
+        return S_OK;
+    });
+}
+
 bool QEBQZConstraintManager::Autodimension(const node_array &nodes, const line_ends &pairs) {
     const int count = static_cast<int>(nodes.size());
     _engine->add_autodimension_mask(GRX_ADG_ALL, GRX_ADG_ALL, GRX_ADD_RADII, GRX_ADM_INTER_G, count,

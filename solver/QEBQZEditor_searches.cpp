@@ -120,7 +120,7 @@ void SearchPair(QEBQZConstraintManager &manager, const geometry_list &partners, 
                 partner != target && is_live(partner) && is_live(target) &&
                 !(target_is_settled && is_settled(partner)) &&
                 !QEBQZConstraintIterator::AreConstrained(target, partner))
-                manager.DeduceConstraints(tolerance, angular_tolerance, target, partner, NULL_element);
+                manager.DeducePair(tolerance, angular_tolerance, target, partner);
     }
 }
 
