@@ -4,6 +4,7 @@
 #include "model/QEBQZCartesianPoint.h"
 #include "model/QEBQZCurveBd.h"
 #include "model/QEBQZModel.h"
+#include "model/QEBQZTolerance.h"
 #include "solver/QEBQZConstraintAnalysis.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/QEBQZDependence.h"
@@ -103,31 +104,49 @@ void set_help(const QEBQZConstraintH &constraint, const QEBQZElementH &element, 
     }
 }
 
-/// The constraints that tie the ends of a curve to points.
-std::vector<QEBQZConstraintH> tied_ends_of(const QEBQZElementH &curve) {
-    std::vector<QEBQZConstraintH> ties{search::Find(curve, RelimitBegin), search::Find(curve, RelimitEnd)};
-    std::erase_if(ties, [](const QEBQZConstraintH &tie) { return tie.IsNull(); });
-    return ties;
+struct tied_end {
+    QEBQZElementH point;
+    double param;
+};
+
+/// The ends of a curve that are tied to points, or lie in points from which it is computed.
+std::vector<tied_end> tied_ends_of(const QEBQZElementH &element) {
+    std::vector<tied_end> ends;
+    for (const QEB2DCstType limit : {RelimitBegin, RelimitEnd})
+        if (const QEBQZConstraintH tie = search::Find(element, limit); !tie.IsNull())
+            if (double param = 0.0; tie->GetHelpParam(element, param) == S_OK)
+                ends.push_back({tie->GetElem2(), param});
+
+    const QEBQZCurveBd &curve = as<QEBQZCurveBd>(element);
+    QEBListValQEBQZGeometryH parents;
+    curve.GetParents(1, parents);
+    double low = 0.0, high = 0.0;
+    if (FAILED(curve.GetParamExtents(&low, &high)))
+        return ends;
+    for (int i = 1; i <= parents.Size(); ++i)
+        for (const double param : {low, high})
+            if (is_point(parents[i]) &&
+                as<QEBQZCartesianPoint>(parents[i]).GetPoint().DistanceTo(curve.PointAt(param)) <
+                    QEBQZTolerance::GetResolution())
+                ends.push_back({parents[i], param});
+    return ends;
 }
 
 /// Curves that end in one point are to touch there: anywhere else would leave the kink. A circle is touched
 /// where the help on the other curve says.
 void help_at_joint(const QEBQZConstraintH &tangency, const QEBQZElementH &first,
                    const QEBQZElementH &second) {
-    const auto help_at = [&](const QEBQZConstraintH &tie) {
-        const QEBQZElementH &curve = tie->GetElem1();
-        if (double param = 0.0; !is_a(curve, QEBQZCircleBd_Type) && tie->GetHelpParam(curve, param) == S_OK)
-            set_help(tangency, curve, &param);
+    const auto help_at = [&](const QEBQZElementH &curve, const tied_end &end) {
+        if (!is_a(curve, QEBQZCircleBd_Type))
+            set_help(tangency, curve, &end.param);
     };
-    for (const QEBQZConstraintH &tie1 : tied_ends_of(first))
-        for (const QEBQZConstraintH &tie2 : tied_ends_of(second)) {
-            const QEBQZElementH &point1 = tie1->GetElem2(), &point2 = tie2->GetElem2();
-            if (point1 == point2 || !search::Find(point1, point2, Coincidence).IsNull()) {
-                help_at(tie1);
-                help_at(tie2);
+    for (const tied_end &end1 : tied_ends_of(first))
+        for (const tied_end &end2 : tied_ends_of(second))
+            if (end1.point == end2.point || !search::Find(end1.point, end2.point, Coincidence).IsNull()) {
+                help_at(first, end1);
+                help_at(second, end2);
                 return;
             }
-        }
 }
 
 void synchronize_anew(const QEBQZConstraintH &relimitation) {
@@ -314,7 +333,7 @@ QEBQZElementH QEBQZConstraintFactory::CreateConstraint2(const QEBQZWorkSetH &wor
         set_help(constraint, first, param1);
         set_help(constraint, second, param2);
     }
-    if (type == Tangency && !param1 && !param2)
+    if (type == Tangency && !param1 && !param2 && is_bounded_curve(first) && is_bounded_curve(second))
         help_at_joint(constraint, first, second);
     return constraint;
 }

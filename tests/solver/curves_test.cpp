@@ -270,6 +270,23 @@ TEST_F(solved_curves, a_spline_bends_to_reach_a_fixed_point) {
     EXPECT_LT(brute_distance(curve, points[1]->GetPoint()).distance, 1e-6);
 }
 
+TEST_F(solved_curves, splines_run_on_smoothly_from_each_other_and_from_a_line) {
+    const QEBQZSplineBdH first = spline({{-40, 8}, {-20, 3}, {0, 0}});
+    const QEBQZSplineBdH second = spline({{0, 0}, {20, 3}, {40, 20}, {60, 30}});
+    const QEBQZLineBdH straight = side(points_behind(second).back(), point(90, 30));
+    relate(Coincidence, points_behind(first).back(), points_behind(second).front());
+    for (const QEBQZGeometryH &held : std::initializer_list<QEBQZGeometryH>{
+             points_behind(first).front(), points_behind(second).front(), straight})
+        relate(Reference, held);
+
+    relate(Tangency, first, second);
+    ASSERT_EQ(solve(), S_OK);
+    relate(Tangency, second, straight);
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_NEAR(first->EvalTangentEnd() ^ second->EvalTangentBegin(), 0, 1e-6);
+    EXPECT_NEAR(second->EvalTangentEnd() ^ straight->GetDirection(), 0, 1e-6);
+}
+
 TEST_F(solved_curves, lines_and_circles_are_made_tangent_to_every_class) {
     for (int kind = 0; kind < number_of_bounded_species; ++kind) {
         const QEBQZCurveH curve = draw(species(kind));

@@ -58,11 +58,37 @@ std::optional<double> fixed_parameter_of(const g_node &point, const g_node &curv
     return std::nullopt;
 }
 
-/// The control point that a spline passes through at the foot, or else a point that is held there.
+struct carried_end {
+    curve_end_tag tag = END_NONE;
+    g_node *point = nullptr;
+};
+
+/// The end at the foot, if it lies in a point from which the application derives the curve. However the curve
+/// changes, it will end there.
+carried_end carried_end_at(const curve_parameter &foot) {
+    const solve_geometry &curve = foot.geometry();
+    const parameter_range range = curve.parameter_limits();
+    if (!range.bounded || !is_dependence_end(*foot.curve))
+        return {};
+    const vector2 place = curve.evaluate(foot.value).point;
+    for (const auto &[tag, t] : {std::pair(END_LOWER, range.lower), std::pair(END_UPPER, range.upper)})
+        if (place.equals(curve.evaluate(t).point))
+            for (g_node *point : defining_nodes_of(*foot.curve))
+                if (point->is_point() && place.equals(point->shape->position()))
+                    return {tag, point};
+    return {};
+}
+
+/// The point through which a curve that is derived from points passes at the foot.
+g_node *passed_point_at(const curve_parameter &foot) {
+    const spline_g_node *spline = const_cast<g_node &>(*foot.curve).as_spline();
+    return spline ? spline->control_point_at(foot.value) : carried_end_at(foot).point;
+}
+
+/// The same, or else a point that is held there.
 const g_node *carried_point_at(const curve_parameter &foot) {
-    if (const spline_g_node *spline = const_cast<g_node &>(*foot.curve).as_spline())
-        if (const g_node *passed = spline->control_point_at(foot.value))
-            return passed;
+    if (const g_node *passed = passed_point_at(foot))
+        return passed;
     d_node *coincidence = nullptr;
     const g_node *point = coincident_point_at_parameter(*foot.curve, foot.value, &coincidence);
     const p_node *parameter = point ? find_p_node(*foot.curve, *coincidence) : nullptr;
@@ -93,8 +119,10 @@ curve_distance_equation::curve_distance_equation(int row, d_node &dimension, equ
     if (are_curves ? meet_at_carried_point() : meet_at_control_point()) {
         shared_contact = true;
         for (std::optional<curve_parameter> &foot : feet)
-            if (foot)
+            if (foot) {
                 foot->fixed = !foot->pinned;
+                foot->carried_end = carried_end_at(*foot).tag;
+            }
     } else {
         shared_contact = are_curves && find_shared_contact();
     }
@@ -137,15 +165,16 @@ bool curve_distance_equation::meet_at_carried_point() {
             if (const g_node *point = carried_point_at(*feet[end]))
                 other.value = fixed_parameter_of(*point, *other.curve).value_or(other.value);
     const g_node *first = carried_point_at(*feet[0]), *second = carried_point_at(*feet[1]);
-    return first && second && (first == second || first->same_set(*second));
+    // Held on both curves, the contact may itself be what makes the two points one.
+    const bool is_held = feet[0]->pinned && feet[1]->pinned;
+    return first && second && (first == second || (!is_held && first->same_set(*second)));
 }
 
 /// A line or circle that is drawn touching a spline at a control point through which both pass.
 bool curve_distance_equation::meet_at_control_point() const {
     const curve_parameter &foot = feet[0] ? *feet[0] : *feet[1];
     g_node &other = feet[0] ? *connection.second_end_node() : *connection.first_end_node();
-    const spline_g_node *spline = const_cast<g_node &>(*foot.curve).as_spline();
-    g_node *passed = spline ? spline->control_point_at(foot.value) : nullptr;
+    g_node *passed = passed_point_at(foot);
     return passed && find_link_between_groups(*passed, other, link_scope::all, [](const d_node &incidence) {
                return incidence.type == GRX_COINCIDENT && incidence.state != PRUNED;
            });
@@ -341,7 +370,7 @@ bool curve_distance_equation::release_held() { return ask_feet(std::mem_fn(&curv
 void curve_distance_equation::pass_help_parameters() const {
     for (const std::optional<curve_parameter> &foot : feet)
         if (foot)
-            connection.measuring_access()->move_help_parameter(foot->geometry(), foot->value);
+            connection.measuring_access()->move_help_parameter(foot->geometry(), foot->present());
 }
 
 void curve_distance_equation::commit() {

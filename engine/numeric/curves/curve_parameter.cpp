@@ -15,6 +15,13 @@ namespace sketch_solver {
 
 const solve_geometry &curve_parameter::geometry() const { return *curve->shape; }
 
+double curve_parameter::present() const {
+    if (carried_end == END_NONE)
+        return value;
+    const parameter_range range = geometry().parameter_limits();
+    return carried_end == END_LOWER ? range.lower : range.upper;
+}
+
 double curve_parameter::scale() const { return numeric_cluster::vars_of(curve)->parameter_scale; }
 
 double curve_parameter::step_bound() const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/curves/curve_handle.h"
 #include "engine/curves/parameter_bound.h"
 
 #include <optional>
@@ -28,6 +29,8 @@ struct curve_parameter {
     /// An end of the range that stops it makes it `fixed` and `held`.
     bool may_hold = true;
     bool held = false;
+    /// The end of the range at which a point carries it. There it stays, however the curve is laid out anew.
+    curve_end_tag carried_end = END_NONE;
     /// Whether a corner is the foot of more than a single place.
     bool may_rest_in_corner = false;
     /// Where it rests.
@@ -38,6 +41,8 @@ struct curve_parameter {
     bool at_corner() const { return corner.has_value(); }
     bool is_free() const { return column >= 0 && !fixed && !at_corner(); }
     const solve_geometry &geometry() const;
+    /// `value`, or the present end of the range.
+    double present() const;
     double scale() const;
     /// The longest step of the unknown within which the tangent turns only a little.
     double step_bound() const;

@@ -79,7 +79,7 @@ public:
     /// Of a curve: its point and its tangent at the parameter.
     curve_place place() const {
         const solve_geometry &base = shape.underlying_geometry();
-        const double t = parameter->value;
+        const double t = parameter->present();
         const curve_values at = base.evaluate(t);
         const Number slide = change(COMPONENT_PARAMETER);
         const Number bend = 0.5 * (slide * slide);
@@ -148,7 +148,7 @@ private:
     }
 
     void move_to_offset(curve_place &on_base, const solve_geometry &base) const {
-        const curve_values at = shape.evaluate(parameter->value);
+        const curve_values at = shape.evaluate(parameter->present());
         const Number distance = shape.offset_distance() + change(kind_freedoms(base));
         on_base.point = on_base.point + distance * on_base.tangent.perpendicular();
         // Beyond the centre of curvature an offset runs against its base.
