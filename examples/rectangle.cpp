@@ -62,7 +62,7 @@ int main() {
     print("drawn", corners);
 
     QEBQZEditor editor(model);
-    const HRESULT solved = editor.Evaluate({}, /*again=*/0, QEB2DSolvingMode::Standard);
+    const HRESULT solved = editor.Evaluate({}, /*again=*/0, QEB2DSolvingMode::MinimumMove);
     print("solved", corners);
 
     width = 120;

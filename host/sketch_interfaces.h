@@ -33,13 +33,13 @@ enum class QEB2DCstType : int {
 
 /// What the last solve found out about an element.
 enum class QEB2DCstDiag : int {
-    NotSolved = 0,
-    OverDefined = 1,
-    NotConsistent = 2,
-    NotChanged = 3,
-    WellDefined = 4,
-    UnderDefined = 5,
-    InsideOneSet = 6,
+    NotSolved = 0,     ///< Not solved since it was added or changed.
+    OverDefined = 1,   ///< Says again what others say, or hangs on such a constraint.
+    NotConsistent = 2, ///< No place was found that satisfies it.
+    NotChanged = 3,    ///< Left alone: what it is tied to failed, or nothing on it can move.
+    WellDefined = 4,   ///< Of a constraint: it holds. Of geometry: it has one place only.
+    UnderDefined = 5,  ///< Of geometry: it has been solved and can still move.
+    InsideOneSet = 6,  ///< Of a constraint: between members of a set, which do not move apart.
 };
 
 enum class QEB2DCstMode : int {

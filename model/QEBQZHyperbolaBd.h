@@ -3,7 +3,8 @@
 #include "model/QEBQZConicBd.h"
 #include "model/QEBQZHyperbola.h"
 
-/// An arc of a hyperbola. Its operations answer as those of its support do.
+/// An arc of a hyperbola. The solver moves it and never resizes it. Its operations answer as those of its
+/// support do.
 class SKETCH_SOLVER_EXPORT QEBQZHyperbolaBd : public QEBQZConicBd {
 public:
     explicit QEBQZHyperbolaBd(const QEBQZObjectH &work_set);

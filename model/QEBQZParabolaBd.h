@@ -3,7 +3,8 @@
 #include "model/QEBQZConicBd.h"
 #include "model/QEBQZParabola.h"
 
-/// An arc of a parabola. Its operations answer as those of its support do.
+/// An arc of a parabola. The solver moves it and never resizes it. Its operations answer as those of its
+/// support do.
 class SKETCH_SOLVER_EXPORT QEBQZParabolaBd : public QEBQZConicBd {
 public:
     explicit QEBQZParabolaBd(const QEBQZObjectH &work_set);

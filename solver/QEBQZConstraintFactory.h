@@ -23,24 +23,28 @@
 ///     Symmetry                       point/line/round of the same kind line     the third is the axis
 ///     EquidistantPoint               point or line    of the same kind point    equally far from both
 ///     Dependence                     procedural curve what it follows
-///     SetDependence                  set              point or curve
+///     SetDependence                  set              point or curve    not yet a member: see below
 ///
 /// A procedural curve is held by references on its parents: while these are loose, one on itself
-/// over-defines. A line has ends when both its limits are tied to points. At least one element must not be
-/// protected. `Horizontal` and `Vertical` are only offers of the analysis: make a `Parallelism` to a line of
-/// the absolute axis.
+/// over-defines. A line has ends when both its limits are tied to points; those that it lacks are made. At
+/// least one element must not be protected. `Horizontal` and `Vertical` are only offers of the analysis: make
+/// a `Parallelism` to a line of the absolute axis. `QEBQZSet::AddGeometry` makes a member of a set, and its
+/// dependence with it.
 ///
 /// Two points are level when their distance along the vertical of the absolute axis is 0. That is a value
-/// like any other: where other constraints imply it, the sketch reads over-defined.
+/// like any other: where other constraints imply it, the sketch reads over-defined. Of a distance, a length
+/// and a radius only the size of the value counts, not its sign.
 class SKETCH_SOLVER_EXPORT QEBQZConstraintFactory {
 public:
     /// A constraint of `type` in `work_set`; elements that it does not need are null. A distance takes a
     /// third element, and a length a second, as the line along which it is measured.
     ///
-    /// Answers null, and creates nothing, when `QEBQZConstraintAnalysis::CheckDefinition` refuses, when the
-    /// elements belong to another model or when a number is not finite. Where an equal constraint exists it
-    /// is the answer; only dimensions and set dependences are repeated. A new one is reported through
-    /// `QEBQZModel::DeduceConstraintCallback`.
+    /// Answers null, and creates nothing, when the elements do not fit the table, are one and the same,
+    /// erased, all protected or of another model (`QEBQZConstraintAnalysis::CheckDefinition`); when a number
+    /// is not finite; for the ends of a protected line; and for an end that its curve has from its parents.
+    ///
+    /// Where an equal constraint exists it is the answer; only dimensions and set dependences are repeated. A
+    /// new one is reported through `QEBQZModel::DeduceConstraintCallback`.
     ///
     /// A dimension without `value` gets what is measured now. `param1` and `param2` are optional help
     /// parameters on the first two elements; measuring a distance overwrites them with those that it found.

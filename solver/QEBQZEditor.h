@@ -43,11 +43,12 @@ public:
     // tells what the modes do.
 
     /// Solves the sketch, unless nothing has changed since it was last solved; when that fails, tries again
-    /// in relaxation mode. The listed geometries are kept where they stand if the constraints allow it; in
-    /// the mode of minimum moves it is they that move.
+    /// in relaxation mode. Of what nothing ties to fixed geometry, the listed geometries stay and the others
+    /// come to them; in the mode of minimum moves it is the listed ones that move.
     HRESULT Evaluate(const QEBListValQEBQZGeometryH &geometries, int again, QEB2DSolvingMode mode);
-    /// Gives a dimension a new value, if `value` is not null, and solves. S_FALSE without a solve for the
-    /// value that it has already, and for a constraint that drives nothing.
+    /// Gives a dimension a new value, if `value` is not null, and solves, without a second attempt in
+    /// relaxation mode. A dimension that cannot be solved keeps the new value. S_FALSE without a solve for
+    /// the value that it has already, and for a constraint that drives nothing.
     HRESULT Modify(const QEBQZConstraintH &constraint, const double *value, int again, QEB2DSolvingMode mode);
     /// Asks the next solve for the other solution of `constraint`, on the side of `geometry` if that is not
     /// null. E_FAIL when it has no other, S_FALSE when that is not known.
@@ -101,6 +102,8 @@ public:
     HRESULT Add(const QEBQZElementH &element);
     /// Takes an element out, a geometry with its constraints.
     HRESULT Remove(const QEBQZElementH &element);
+    /// These two only bring the engine up to date: a set gains and loses its members by
+    /// `QEBQZSet::AddGeometry` and `RemoveGeometry`, which call them.
     HRESULT AddToSet(const QEBQZGeometryH &set, const QEBQZGeometryH &member);
     HRESULT RemoveFromSet(const QEBQZGeometryH &set, const QEBQZGeometryH &member);
 

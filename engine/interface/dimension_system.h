@@ -72,15 +72,18 @@ public:
     /// set.
     g_node *add_offset_g(void *application, g_node *parent);
     /// Adds a dimension of the type that `dimension_type` answers; null when it cannot join such geometries.
+    /// A distance to a circle counts to its rim, and an angle anticlockwise from the direction of `g1` to
+    /// that of `g2`.
     d_node *add_d(void *application, g_node *g1, g_node *g2);
     /// The same for a GRX_DEPENDENCE of the curve `g1` on a variable: `g2` is the `v_node *` of `add_v`, cast
     /// to this type.
     d_node *add_dv(void *application, g_node *g1, g_node *g2);
-    /// Adds a pattern along a line or curve, or about a point or circle; null for other kinds. The engine
-    /// finds its step, and erases it together with `defining`.
+    /// Adds a pattern along a line or curve, or about a point or circle; null for other kinds. Its step is an
+    /// unknown: other dimensions on the instances determine it, or else it is the one that the drawing shows.
+    /// The pattern is erased with `defining`.
     g_node *add_pattern(void *application, g_node *defining);
-    /// Adds a symmetry of `g1` and `g2` about the line `g3`, makes `g3` their midpoint, or makes `g2` an
-    /// instance of `g1` in the pattern `g3`.
+    /// Adds a symmetry of `g1` and `g2` about the line `g3`, or makes `g2` an instance of `g1` in the pattern
+    /// `g3`. A GRX_MIDPOINT holds `g3` equally far from two points or lines, and not also between them.
     d_node *add_d3(void *application, g_node *g1, g_node *g2, g_node *g3);
     /// Makes the distance between `g1` and `g2` equal to that between `g3` and `g4`.
     d_node *add_d4(void *application, g_node *g1, g_node *g2, g_node *g3, g_node *g4);
@@ -111,6 +114,10 @@ public:
     // Splines. The engine holds their curves: it moves a rigid one by `transform` and has then moved its own
     // copy, and it announces any other change by `spline_changed`. A spline is erased with any of its points.
 
+    /// Needs rigidity, periodicity and degree, and with them either control points (their number, places,
+    /// rationality and knots) or conditions (their number, places and parameters). Places are nodes or
+    /// vectors; of the conditions, only those of type GRX_BS_ITYPE_G_COI follow their nodes.
+    ///
     /// `status` may be null and receives a `bs_status`. Only bad data makes no spline: one whose conditions
     /// cannot be met is added with its control points unfitted.
     g_node *add_spline_g(void *application, spline_data *data, int *status);
@@ -172,8 +179,8 @@ public:
     /// For a distance measured along `direction`, which points to x and y.
     check_result check_directed(g_node *g1, g_node *g2, const double *direction);
 
-    // Solving. The `count` listed geometries keep their places where the dimensions let them. In
-    // GRX_MINIMUM_MOVE_SOLVE it is they that move, so that the others keep theirs.
+    // Solving. Of what nothing ties to fixed geometry, the `count` listed geometries stay and the others come
+    // to them. In GRX_MINIMUM_MOVE_SOLVE it is the listed ones that move.
 
     /// Analyses the whole sketch afresh and solves it. The statuses tell what has come of it.
     evaluation_type evaluate(int count = 0, g_node *const *nodes = nullptr,
@@ -181,10 +188,14 @@ public:
     /// Solves again after values have changed, with the analysis of the last evaluation where it still holds.
     evaluation_type re_evaluate(int count = 0, g_node *const *nodes = nullptr, bool incremental = true,
                                 solve_mode mode = GRX_STANDARD_SOLVE);
-    /// One step of a drag, which lasts for as long as the same geometries are dragged in the same way. For
-    /// each geometry: its `drag_type`, its whole motion since the drag began as a 3 x 3 matrix, and a value
-    /// where the type changes a radius. `result` may be null and receives a `drag_result`. A circle may be
-    /// listed twice, as GRX_DT_GENERAL and as GRX_DT_RADIUS; of any other repetition only the first counts.
+    /// One step of a drag, which lasts for as long as the same geometries are dragged in the same way. Any
+    /// other solve, an edit or `reset` ends it. All that is not fixed reads under-defined until another solve
+    /// tells.
+    ///
+    /// For each geometry: its `drag_type`, its whole motion since the drag began as a 3 x 3 matrix, and a
+    /// value where the type changes a radius. `result` may be null and receives a `drag_result`. A circle may
+    /// be listed twice, as GRX_DT_GENERAL and as GRX_DT_RADIUS; of any other repetition only the first
+    /// counts.
     evaluation_type dynamic_evaluate(int count, g_node *const *nodes, const double *const *matrices,
                                      const double *values, const int *drag_types, int *result,
                                      drag_request request, solve_mode mode);
@@ -192,7 +203,9 @@ public:
     /// there.
     m_and_e_result move_and_evaluate(int count, g_node *const *nodes, const double *const *matrices,
                                      const double *values_1, const double *values_2, solve_mode mode);
-    /// Puts geometry and statuses back to before the last solve, or before the first since the last full one.
+    /// Puts geometry and statuses back to before the last solve; or, with GRX_UNDO_TO_INITIAL, to before the
+    /// last `evaluate` or the first step of the last drag. Done twice, it brings the solution back. The
+    /// values of the dimensions are the application's, which restores them itself.
     void undo_evaluation(undo_mode mode);
 
     // Earlier forms of re-evaluating and dragging. They answer whether all was solved incrementally.

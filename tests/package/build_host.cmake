@@ -57,6 +57,17 @@ dragged  \\(40, 30\\), free to move
 held     \\(30, 40\\), well defined
 too much \\(30, 40\\), over-defined
 $")
+expect_output(examples/curves "
+solved   oval 80 x 40; spline starts at 0 degrees, 5.0 from its seam; holes at -15, 15
+dragged  oval 80 x 40; spline starts at 0 degrees, 5.0 from its seam; holes at -12, 18
+undone   oval 80 x 40; spline starts at 0 degrees, 5.0 from its seam; holes at -15, 15
+$")
+expect_output(examples/proportions "^\
+solved   40.0 x 30.0
+.*
+dragged  52.8 x 39.6
+undone   40.0 x 30.0
+$")
 
 file(READ ${examples_dir}/../README.md readme)
 file(READ ${examples_dir}/rectangle.cpp first_program)
