@@ -33,7 +33,7 @@ inline double normalise_angle(double angle) {
     return reduced == -half_turn ? half_turn : reduced;
 }
 
-/// The same angle in [-pi, pi).
+/// The same angle in [-pi, pi). Nothing here calls it.
 inline double wrap_angle(double angle) { return -normalise_angle(-angle); }
 
 /// The polar angle of (x, y) in [0, 2 pi).

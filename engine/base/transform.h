@@ -56,7 +56,7 @@ public:
     void scale_about(vector2 centre, double factor);
     void scale_by(double factor) { scale_about({}, factor); }
 
-    /// Changes the rotation and leaves the translation as it is.
+    /// Changes the rotation and leaves the translation as it is. Nothing here calls it.
     void add_angle(double change);
     /// Changes a radius by `change` as measured after scaling.
     void add_offset_1(double change) { offset_1 += before_scaling(change); }

@@ -37,7 +37,7 @@ public:
     /// Zero for a plane point.
     double parameter() const;
 
-    /// The point as it was at the beginning of the present stage.
+    /// The point as it was at the beginning of the present stage. Nothing here calls it.
     vector2 reference_point() const;
 
     /// `t` clamped to the range of a bounded curve, or wrapped into the period of a closed one.

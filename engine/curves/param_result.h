@@ -51,7 +51,7 @@ struct param_result {
 
     /// The parameter on `curve`, on a copy of it or on an offset's base; null when there is none.
     const searched_parameter *on(const solve_geometry &curve) const;
-    /// The corner of `curve` that is the solution.
+    /// The corner of `curve` that is the solution. Nothing here calls it.
     std::optional<parameter_bound> match(const solve_geometry &curve) const;
 };
 

@@ -27,7 +27,7 @@ struct parameter_bound {
     bool is_break() const { return kind == bound_kind::smooth_break || is_corner(); }
     bool is_corner() const { return kind == bound_kind::corner_break; }
 
-    /// Whether `t` on `curve` is the parameter of this bound, up to whole periods.
+    /// Whether `t` on `curve` is the parameter of this bound, up to whole periods. Nothing here calls it.
     bool matches(const solve_geometry &curve, double t) const;
 
     /// `curve` at this bound; at a break, as approached from the parameters on `side`.

@@ -53,7 +53,7 @@ public:
 
     // --- One evaluation ---
 
-    /// It still takes a freedom of its geometry.
+    /// It still takes a freedom of its geometry. Nothing here calls it.
     bool is_active() const;
 
     void begin_evaluation() override;

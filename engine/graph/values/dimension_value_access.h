@@ -114,7 +114,7 @@ public:
     void set_value(double new_value);
 
     /// Gives the connection a record with the value 0, so that `set_value` takes signed values.
-    void ensure_record();
+    void ensure_record(); ///< Nothing here calls it, nor `set_direction`.
 
     const measuring_direction &directed_data() const { return direction_; }
     void set_direction(const measuring_direction &direction) { direction_ = direction; }
@@ -163,7 +163,7 @@ public:
     /// Moves the help point whether or not it is held.
     void follow_help(const solve_geometry &shape, vector2 point);
 
-    /// Moves the help point to the parameter and holds it there until `release_handle`.
+    /// Holds the help point at the parameter until `release_handle`. Nothing here calls it.
     void set_help_parameter(const solve_geometry &shape, double parameter);
     void release_handle(const solve_geometry &shape);
 

@@ -292,7 +292,7 @@ public:
     void add_split_copy(g_node &copy);
     /// A split copy takes itself off the list when it is erased.
     void remove_split_copy(g_node &copy);
-    int split_copy_count() const { return static_cast<int>(split_copies.size()); }
+    int split_copy_count() const { return static_cast<int>(split_copies.size()); } ///< Nothing here calls it.
     /// This node or its first split copy that lies in `graph`; null when none does.
     g_node *version_in(const graph_contents *graph);
 
@@ -430,7 +430,7 @@ public:
     /// only.
     virtual void classify_definition(bool loosely);
     /// Promotes an UNDER_DEF node that its well-defined neighbours determine, and so on from there; demotes a
-    /// line that only an angle of 0 or 180 degrees holds.
+    /// line that only an angle of 0 or 180 degrees holds. Nothing here calls it.
     void refine_definedness();
     /// The same for all of these that are not temporary, in time linear in their links.
     static void refine_definedness_of(std::span<node *const> geometries);
@@ -440,7 +440,7 @@ public:
     void set_mode_word(placement_level level) { mode_words[mode_word_index()] = level; }
     void lower_mode_word(placement_level level) { set_mode_word(std::min(level, mode_word())); }
     /// Spreads a move priority through `number` (0: none yet; smaller wins), growing with the distance.
-    /// Identity links cost nothing unless their near node carries `mark`.
+    /// Identity links cost nothing unless their near node carries `mark`. Nothing here calls it.
     void propagate_level(int level, const visit_mark *mark = nullptr);
     void mark_scale_dependent();
     bool is_scale_dependent() const { return (state_flags & G_SCALE_DEPENDENT) != 0; }
@@ -667,7 +667,7 @@ public:
 
     /// The first enabled radius node of `type` that computes its value; null when none.
     r_node *find_attachment_r_node(dimension_type_code type) const;
-    /// Whether the PARALLEL and PERPENDICULAR connections around this node form a cycle.
+    /// Whether PARALLEL and PERPENDICULAR connections form a cycle around it. Nothing here calls this.
     bool direction_network_has_cycle();
 
     // ==== References and enquiries ====

@@ -19,7 +19,7 @@ void collect_active_links_of_two_types(g_node &start, dimension_type_code first,
                                        ptr_stack<link_end> &found);
 
 // Links that leave the cluster of an aspect
-// The cluster is what enabled connections with that aspect reach.
+// The cluster is what enabled connections with that aspect reach. Nothing here calls this.
 
 void collect_cluster_boundary(g_node &start, connection_aspect aspect, ptr_stack<link_end> &found);
 void collect_cluster_boundary_of_type(g_node &start, connection_aspect aspect, dimension_type_code type,

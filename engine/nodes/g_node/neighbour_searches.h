@@ -16,7 +16,7 @@ bool line_chain_reaches(g_node &start, const g_node &target, ptr_stack<d_node> *
 bool find_cluster_path(g_node &start, const g_node &target, connection_aspect aspect,
                        ptr_stack<d_node> &path);
 /// The direction that a fixed line gives `start` through coincidence, PARALLEL and PERPENDICULAR.
-std::optional<vector2> fixed_direction_of_line(g_node &start);
+std::optional<vector2> fixed_direction_of_line(g_node &start); ///< Nothing here calls it.
 /// Pushes the lines that those links make parallel, or with `perpendicular` perpendicular, to `start`.
 void collect_parallel_lines(g_node &start, ptr_stack<g_node> &lines, bool perpendicular, bool with_this_line);
 /// A point at the position of `start`.
@@ -31,7 +31,7 @@ g_node *common_coincident_line(g_node &start, g_node &other);
 d_node *connection_between_groups(g_node &start, g_node &other, bool both_ways);
 /// Whether the relative position of the two nodes is known; `joining` receives what makes it so, or null.
 bool can_join(g_node &start, g_node &other, d_node *&joining);
-/// Whether `start`, one that it depends on or one that it owns has moved.
+/// Whether `start`, one that it depends on or one that it owns has moved. Nothing here calls it.
 bool dependants_moved(g_node &start);
 /// A line through `place` that touches `start`, and that has the `relation` (PARALLEL or
 /// PERPENDICULAR) to `other` and satisfies it.

@@ -13,7 +13,7 @@ public:
     /// Detached. `heading` runs along the major axis and need not be a unit vector.
     solve_ellipse(vector2 centre, vector2 heading, double major_radius, double minor_radius);
     solve_ellipse(const solve_ellipse &) = default;
-    /// A trial ellipse that stands for `application_geometry` but has the given values.
+    /// Stands for `application_geometry` but has the given values. Nothing here calls it.
     static solve_ellipse from_values(void *application_geometry, vector2 centre, vector2 heading,
                                      double major_radius, double minor_radius);
 

@@ -301,11 +301,11 @@ public:
     void set_current_to(const transform &target, bool record = false);
     void translate_current(vector2 shift, bool record = false);
     void rotate_current_about(vector2 pivot, double sine, double cosine, bool record = false);
-    void rotate_current_by_angle(double angle, bool record = false);
+    void rotate_current_by_angle(double angle, bool record = false); ///< Nothing here calls it.
     void offset_current_1(double change, bool record = false);
     void offset_current_2(double change, bool record = false);
     void scale_current_about(vector2 pivot, double factor, bool record = false);
-    void scale_current_by(double factor, bool record = false);
+    void scale_current_by(double factor, bool record = false); ///< Nothing here calls it.
     /// Overwrites the *selected* transform.
     void set_current_transform(const transform &selected) { transforms[selected_slot()] = selected; }
     /// Replaces a scaled `motion` by an unscaled one that takes this shape to the same place. With `raw` the

@@ -45,14 +45,17 @@ public:
     void add(const dense_vector &other);
     void subtract(const dense_vector &other);
     void scale(double factor);
-    void sort_ascending();
     void sort_descending();
 
     double dot(const dense_vector &other) const;
     double squared_norm() const { return dot(*this); }
     [[nodiscard]] dense_vector scaled(double factor) const;
-    [[nodiscard]] dense_vector plus(const dense_vector &other) const;
     [[nodiscard]] dense_vector minus(const dense_vector &other) const;
+
+    // Nothing here calls these.
+
+    void sort_ascending();
+    [[nodiscard]] dense_vector plus(const dense_vector &other) const;
     /// This vector followed by `other`, which may have any length.
     [[nodiscard]] dense_vector concatenate(const dense_vector &other) const;
 
@@ -90,8 +93,6 @@ public:
     void reshape(int rows, int columns);
     /// Copies `other` if it has the same shape; does nothing otherwise.
     void assign(const dense_matrix &other);
-    /// Fills this matrix from the top left corner of `other`; does nothing if that is too small.
-    void copy_leading_block(const dense_matrix &other);
     /// Adds `block` with its top left corner at the given place; does nothing if it does not fit.
     void add_block(const dense_matrix &block, int first_row, int first_column);
     /// Subtracts `other` if it has the same shape; does nothing otherwise.
@@ -102,12 +103,17 @@ public:
 
     /// The largest magnitude of an element; NaNs are passed over.
     double max_abs() const;
+    [[nodiscard]] dense_matrix transposed() const;
+
+    // Nothing here calls these.
+
+    /// Fills this matrix from the top left corner of `other`; does nothing if that is too small.
+    void copy_leading_block(const dense_matrix &other);
     [[nodiscard]] dense_matrix product(const dense_matrix &other) const;
     [[nodiscard]] dense_vector times_vector(const dense_vector &vector) const;
     /// Applies the leading 2 x 2 block.
     [[nodiscard]] vector2 times_vector2(const vector2 &vector) const;
     [[nodiscard]] dense_matrix scaled(double factor) const;
-    [[nodiscard]] dense_matrix transposed() const;
     /// `other` must be at least as large as this matrix, here and in `minus`.
     [[nodiscard]] dense_matrix plus(const dense_matrix &other) const;
     [[nodiscard]] dense_matrix minus(const dense_matrix &other) const;

@@ -43,7 +43,7 @@ void shift_freedom(solve_geometry &shape, vector2 &pivot, double length_scale,
 void make_parallel(solve_geometry &shape, const solve_geometry &target, int side_code);
 void make_parallel_nearest(solve_geometry &shape, const solve_geometry &target);
 void make_perpendicular(solve_geometry &shape, const solve_geometry &target, int side_code,
-                        bool shape_is_first);
+                        bool shape_is_first); ///< Nothing here calls it.
 void make_perpendicular_nearest(solve_geometry &shape, const solve_geometry &target);
 void make_identical(solve_geometry &shape, const solve_geometry &target, int side_code);
 void make_identical_nearest(solve_geometry &shape, const solve_geometry &target);

@@ -98,7 +98,7 @@ constexpr bool says_right_turn(side_code code) { return ((code - 1) & 2) != 0; }
 
 direction_pair direction_pair_code(const solve_geometry &first, const solve_geometry &second);
 
-/// Parallel or perpendicular within the angular resolution, or neither.
+/// Parallel or perpendicular within the angular resolution, or neither. Nothing here calls it.
 direction_relation_code direction_relation(const solve_geometry &first, const solve_geometry &second);
 
 /// A radius of zero makes the same classification one of a circle and a position.
@@ -143,7 +143,7 @@ double signed_offset_of(side_code code, bool circle_is_first, double centre_dist
 
 /// The value that a connection measures on `circle` whose centre is `centre_distance` from the known end.
 double signed_circle_offset(const solve_geometry &circle, side_code code, bool circle_is_first,
-                            double centre_distance, double known_radius);
+                            double centre_distance, double known_radius); ///< Nothing here calls it.
 
 // Sides of help points
 
