@@ -212,8 +212,13 @@ bool root_finder::line_search() {
     for (int halvings = 0; halvings <= most_halvings; ++halvings, step_ *= 0.5) {
         trial = functor_.evaluate(t_.value + step_);
         const bool next_to_bound = pending_ != END_NONE && std::abs(step_) < 10.0 * t_.domain().tolerance();
-        if (trial && (std::abs(trial->value) < std::abs(f_.value) || flat_ || next_to_bound)) {
-            passed_root_ = trial->value * f_.value < 0.0;
+        const bool passes_root = trial && trial->value * f_.value < 0.0;
+        // Just past a crest the first step leaps over the whole way down, to an end that may lead nowhere.
+        const bool leaps_to_limit = passes_root && !next_to_bound && pending_ != END_NONE &&
+                                    t_.is_limit(pending_) && !functor_.converged(trial->value);
+        if (trial && !leaps_to_limit &&
+            (std::abs(trial->value) < std::abs(f_.value) || flat_ || next_to_bound)) {
+            passed_root_ = passes_root;
             t_.value += step_;
             f_ = *trial;
             return true;
