@@ -2,6 +2,7 @@
 
 #include "engine/base/angles.h"
 #include "engine/curves/root_finder_2d.h"
+#include "engine/nodes/shapes/solve_ellipse.h"
 #include "engine/nodes/shapes/solve_geometry_copy.h"
 #include "engine/placement/cases/curve_cases.h"
 #include "engine/placement/cases/point_line_cases.h"
@@ -63,8 +64,16 @@ resized_ellipse scaled_by(const solve_geometry &ellipse, double scale, double an
 }
 
 std::optional<resized_ellipse> scale_to_point(const pair_move &distance, double angle) {
-    scaled_ellipse_functor_2d condition(*distance.first, distance.position(), offset_along_normal(distance));
-    const param_result root = root_finder_2d(condition).solve(angle, 1.0);
+    const solve_geometry &ellipse = *distance.first;
+    scaled_ellipse_functor_2d condition(ellipse, distance.position(), offset_along_normal(distance));
+    param_result root = root_finder_2d(condition).solve(angle, 1.0);
+    if (!root.found()) {
+        // A centre of curvature tells no way to go. The ellipse through the point always does.
+        const vector2 spoke = distance.position() - ellipse.ellipse_centre();
+        const double through = ellipse_angle_of(ellipse, spoke);
+        const vector2 rim = ellipse.evaluate(through).point - ellipse.ellipse_centre();
+        root = root_finder_2d(condition).solve(through, spoke.length() / rim.length());
+    }
     if (!root.found())
         return std::nullopt;
     return scaled_by(*distance.first, root.second.value, root.first.value);
