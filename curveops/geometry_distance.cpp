@@ -372,7 +372,8 @@ bool is_chain(const operand &geometry) {
 
 /// The shape of `first` does not come after that of `second`.
 measure measure_ordered(const operand &first, const operand &second, const double *direction) {
-    if (is_chain(first) || is_chain(second))
+    const bool has_line = first.kind == shape::line || second.kind == shape::line;
+    if ((is_chain(first) || is_chain(second)) && (!direction || has_line))
         return EvalDistanceBodies(first, second);
     if (first.kind == shape::line && second.kind == shape::line)
         return EvalDistanceLineLine(first, second);

@@ -17,8 +17,8 @@
 /// to `param1` and `param2`. E_INVALIDARG for anything but a live point or curve, E_FAIL for a curve that has
 /// no shape.
 ///
-/// Against a bounded polyline or composite curve it is always the least distance, whatever direction and help
-/// say.
+/// Against a bounded polyline or composite curve help does not count without a direction, and between one and
+/// a line neither counts.
 SKETCH_SOLVER_EXPORT HRESULT EvalDistance(const QEBQZGeometryH &first, const QEBQZGeometryH &second,
                                           const double *direction, const double *help1, const double *help2,
                                           double &distance, double &param1, double &param2);

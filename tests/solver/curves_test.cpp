@@ -287,6 +287,18 @@ TEST_F(solved_curves, splines_run_on_smoothly_from_each_other_and_from_a_line) {
     EXPECT_NEAR(second->EvalTangentEnd() ^ straight->GetDirection(), 0, 1e-6);
 }
 
+TEST_F(solved_curves, a_horizontal_dimension_gets_what_is_drawn_and_moves_nothing) {
+    const QEBQZCurveBdH diamond = polyline({{-10, 0}, {0, -10}, {10, 0}, {0, 10}}, true);
+    const QEBQZCurveBdH ring = composite_of(circle(0, 0, 10)), rim = offset(circle(0, 0, 8), 2);
+    for (const QEBQZCurveBdH &curve : {diamond, ring, rim}) {
+        const QEBQZCartesianPointH aside = point(30, 12);
+        const QEBQZConstraintH width = relate(Distance, aside, curve, horizontal());
+        EXPECT_NEAR(width->GetValue(), 20, 1e-6);
+        ASSERT_EQ(solve(), S_OK);
+        EXPECT_TRUE(is_at(aside, 30, 12));
+    }
+}
+
 TEST_F(solved_curves, lines_and_circles_are_made_tangent_to_every_class) {
     for (int kind = 0; kind < number_of_bounded_species; ++kind) {
         const QEBQZCurveH curve = draw(species(kind));
