@@ -243,7 +243,7 @@ public:
     virtual bool is_temporary() const { return is_detached_; }
     virtual bool is_owner_group() const { return false; }
     virtual bool is_midpoint_hub() const { return false; }
-    virtual bool is_symmetry_proxy() const { return false; }
+    virtual bool is_symmetry_proxy() const { return false; } ///< Nothing here calls it.
     virtual bool is_offset() const { return false; }
     virtual bool is_spline() const { return false; }
     virtual hub_node *as_hub() { return nullptr; }
@@ -272,7 +272,7 @@ public:
     /// For a symmetry or radius proxy its subject; else null.
     virtual g_node *proxy_target() { return nullptr; }
     /// For images and spline points the node at the bottom of the chain; else this node.
-    virtual g_node *image_base() { return this; }
+    virtual g_node *image_base() { return this; } ///< Nothing here calls it.
     /// Makes an image the image of `source`.
     virtual void set_image_word(g_node & /*source*/) {}
     /// Merges an image into `target`.
