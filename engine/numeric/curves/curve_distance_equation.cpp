@@ -79,7 +79,7 @@ carried_end carried_end_at(const curve_parameter &foot) {
     return {};
 }
 
-/// The point through which a curve that is derived from points passes at the foot.
+/// The point of its own through which a curve passes at the foot, whatever becomes of either.
 g_node *passed_point_at(const curve_parameter &foot) {
     const spline_g_node *spline = const_cast<g_node &>(*foot.curve).as_spline();
     return spline ? spline->control_point_at(foot.value) : carried_end_at(foot).point;
