@@ -69,13 +69,18 @@ bool is_dimension_like(dimension_type_code type) {
 
 d_node::d_node(std::unique_ptr<dimension_item> record, g_node &first, g_node &second, node_list *owner,
                dimension_type_code dimension_type, void *application)
-    : connector(owner, dimension_type), end_node_1(&first), end_node_2(&second) {
+    : connector(nullptr, dimension_type), end_node_1(&first), end_node_2(&second) {
     access = make_value_access(application, std::move(record), type, first, second);
     connector::begin_evaluation();
     first_end = new link_end(this, first.links);
     first_end->pair_with(*new link_end(this, second.links));
     classify_ends();
     compute_aspects();
+
+    // Only now, since the application may list its dimensions while it is asked for the help of this one.
+    move_to_list(owner);
+    if (graph_contents *graph = owner_node())
+        serial = graph->next_connection_serial();
 }
 
 d_node::d_node(g_node &first, g_node &second, node_list *owner, dimension_type_code dimension_type)

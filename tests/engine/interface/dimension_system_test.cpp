@@ -59,6 +59,8 @@ struct callback_enquiries {
         if (const dimension_system *engine = std::exchange(asked, nullptr)) {
             geometries = std::min(geometries, engine->list_g_nodes(0, nullptr, nullptr));
             variables = std::min(variables, engine->list_v_nodes(0, nullptr, nullptr));
+            void *dimensions[9];
+            engine->list_d_nodes(9, nullptr, nullptr, dimensions);
             EXPECT_TRUE(engine->debug_xmit("/dev/null", 0));
             asked = engine;
         }
@@ -81,6 +83,10 @@ TEST(dimension_system, a_callback_finds_all_nodes) {
     table.automatic_dimension = [](dimension_type_code, double, g_node *, g_node *, void *, void *,
                                    const vector2 *, const vector2 *, double,
                                    double) { callback_enquiries::ask(); };
+    table.dimension_point = [](vector2 *help, void *d, void *g) {
+        callback_enquiries::ask();
+        return plain.dimension_point(help, d, g);
+    };
     engine.register_frustum_functions(&table);
 
     sketch_variable &one = drawing.variable(drawing.add(GRX_RADIUS, {&drawing.circle({20, 0}, 3)}, 4));
@@ -91,6 +97,10 @@ TEST(dimension_system, a_callback_finds_all_nodes) {
     engine.autodimension();
     EXPECT_EQ(callback_enquiries::geometries, 2);
     EXPECT_EQ(callback_enquiries::variables, 2);
+    callback_enquiries::begin(engine);
+    drawing.distance(drawing.geometries()[0], drawing.geometries()[1],
+                     10); // still being added when it is asked for
+    EXPECT_EQ(callback_enquiries::geometries, 2);
 
     // Once a drag is known to move only a part, it solves no more than that.
     sketch chain;
