@@ -147,6 +147,22 @@ TEST_F(proposals, are_limited_by_masks) {
     by_mask("13 24 ", [] {});
 }
 
+TEST_F(proposals, are_found_by_no_enquiry_until_they_are_added) {
+    const geometry &wheel = drawing.circle({0, 0}, 5);
+    drawing.point({20, 0});
+    int offered = 0;
+    drawing.proposals.accepts = [&](const dimension &) {
+        d_node *dimensions[9];
+        r_node *radii[9];
+        EXPECT_EQ(engine.get_d_of_g(wheel.handle, 9, dimensions, nullptr), 0);
+        EXPECT_EQ(engine.get_r_of_g(wheel.handle, 9, radii, nullptr), 0);
+        return ++offered < 0;
+    };
+    engine.evaluate();
+    engine.autodimension();
+    EXPECT_GE(offered, 2); // its radius, and at least one distance
+}
+
 TEST_F(proposals, may_be_answered_with_further_dimensions) {
     draw_rectangle(false);
     int offered = 0;

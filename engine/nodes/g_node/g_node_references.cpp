@@ -42,10 +42,12 @@ std::vector<g_node *> g_node::enquire_dependants() {
     return {found.begin(), found.end()};
 }
 
+// The application does not know yet what is being proposed to it.
+
 std::vector<d_node *> g_node::enquire_d_nodes() const {
     std::vector<d_node *> found;
     for (connector *connection : references.connections.entries())
-        if (d_node *dimension = connection->as_d_node())
+        if (d_node *dimension = connection->as_d_node(); dimension && !dimension->is_on_trial())
             found.push_back(dimension);
     return found;
 }
@@ -53,7 +55,7 @@ std::vector<d_node *> g_node::enquire_d_nodes() const {
 std::vector<r_node *> g_node::enquire_r_nodes() const {
     std::vector<r_node *> found;
     for (connector *connection : references.connections.entries())
-        if (r_node *radius = connection->as_r_node())
+        if (r_node *radius = connection->as_r_node(); radius && !radius->is_on_trial())
             found.push_back(radius);
     return found;
 }
