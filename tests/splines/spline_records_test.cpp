@@ -437,6 +437,34 @@ TEST_F(splines, a_scalable_set_moves_its_spline_as_far_as_the_conditions_allow) 
     }
 }
 
+TEST_F(splines, an_end_without_curvature_lets_a_spline_grow_and_turn) {
+    for (const bool is_in_set : {false, true})
+        for (const bs_interp_type type : {GRX_BS_ITYPE_DERIV2, GRX_BS_ITYPE_CURVATURE}) {
+            sketch apart;
+            geometry &start = apart.point({0, 0}), &second = apart.point({3, 2}),
+                     &third = apart.point({6, 0}), &end = apart.point({9, 1});
+            spline_record record;
+            record.with({{GRX_BS_ITYPE_G_COI, 0, {}, &start},
+                         {type, 0},
+                         {GRX_BS_ITYPE_G_COI, 1, {}, &second},
+                         {GRX_BS_ITYPE_G_COI, 2, {}, &third},
+                         {GRX_BS_ITYPE_G_COI, 3, {}, &end},
+                         {type, 3}});
+            record.rigidity = is_in_set ? GRX_BS_RIGIDITY_FLEXIBLE : GRX_BS_RIGIDITY_SCALABLE;
+            geometry &spline = apart.add_spline(record);
+            if (is_in_set)
+                apart.add_set(GRX_SCALABLE_SET, {&spline});
+            apart.engine().evaluate();
+            EXPECT_EQ(apart.status(spline), G_UNDER_DEFINED);
+            EXPECT_LT((end.position - vector2{9, 1}).length(), 1e-6) << "it was drawn as it should be";
+            apart.fix(start);
+            apart.engine().evaluate();
+            apart.drag(end, motion({-10, 8})); // a quarter turn
+            EXPECT_LT((end.position - vector2{-1, 9}).length(), 1e-5);
+            EXPECT_LT((third.position - vector2{0, 6}).length(), 1e-5);
+        }
+}
+
 TEST_F(splines, a_closed_spline_has_a_corner_at_its_seam) {
     const std::vector<vector2> square{{0, 0}, {4, 0}, {4, 4}, {0, 4}};
     for (const std::size_t seam : {0, 1, 2, 3}) {

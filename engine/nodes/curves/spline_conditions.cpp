@@ -104,6 +104,10 @@ g_node *point_of_handle(g_node *handle) {
 
 bool spline_condition::is_flat() const { return type == GRX_BS_ITYPE_DERIV2 && target.length() <= epsilon; }
 
+bool spline_condition::outlasts_scaling() const {
+    return is_flat() || (type == GRX_BS_ITYPE_CURVATURE && std::abs(target.x) <= epsilon);
+}
+
 bool spline_condition::admits(vector2 vector) const {
     if (type == GRX_BS_ITYPE_CURVATURE || type == GRX_BS_ITYPE_DERIV1_LEN)
         return std::isfinite(vector.x);

@@ -24,8 +24,10 @@ struct spline_condition : interpolation_condition {
     d_status_code reported_d_status = D_UNKNOWN;
 
     bool is_point_condition() const { return type == GRX_BS_ITYPE_COI || type == GRX_BS_ITYPE_G_COI; }
-    /// Asks for a second derivative of zero, which no motion or scaling changes.
+    /// Asks for a second derivative of zero.
     bool is_flat() const;
+    /// Asks for no second derivative or no curvature, and no motion or scaling gives the curve one.
+    bool outlasts_scaling() const;
     /// Whether such a condition can ask for `vector`.
     bool admits(vector2 vector) const;
     /// Where the application has the point of the condition; without one, its target.

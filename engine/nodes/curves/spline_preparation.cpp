@@ -91,20 +91,22 @@ void spline_g_node::make_parts(graph_contents &graph) {
 }
 
 /// Of a spline that keeps its shape, a length and a curvature hold for good when they hold as drawn, and of a
-/// derivative the direction is left to be solved. An end without a second derivative stays so even when the
-/// spline grows.
+/// derivative the direction is left to be solved. An end without curvature stays so even when the spline
+/// grows.
 d_node &spline_g_node::make_part(const spline_condition &asked, graph_contents &graph) {
     const evaluation_mode_scope as_drawn(MODE_DRAWN);
-    const bool keeps_shape = !follows_ && !grows_with_set(*this);
+    const bool keeps_shape = !follows_ || rigidity() == GRX_BS_RIGIDITY_SCALABLE;
+    const bool keeps_size = !follows_ && !grows_with_set(*this);
     const double speed = shape->evaluate(asked.parameter).first.length();
-    const bool only_turns = keeps_shape && asked.type == GRX_BS_ITYPE_DERIV1 && speed > linear_resolution() &&
+    const bool only_turns = keeps_size && asked.type == GRX_BS_ITYPE_DERIV1 && speed > linear_resolution() &&
                             std::abs(speed - asked.target.length()) < linear_resolution();
     auto &part = *new spline_part_d_node(*this, asked, only_turns ? GRX_BS_ITYPE_DERIV1_DIR : asked.type,
                                          graph.internal_d_list);
     part.begin_evaluation();
     const bool lasts =
-        keeps_shape && (asked.type == GRX_BS_ITYPE_CURVATURE || asked.type == GRX_BS_ITYPE_DERIV1_LEN);
-    if ((lasts || (!follows_ && asked.is_flat())) && part.is_met())
+        (keeps_shape && asked.outlasts_scaling()) ||
+        (keeps_size && (asked.type == GRX_BS_ITYPE_CURVATURE || asked.type == GRX_BS_ITYPE_DERIV1_LEN));
+    if (lasts && part.is_met())
         part.retire(PRUNED);
     return part;
 }
