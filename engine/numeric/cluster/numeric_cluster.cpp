@@ -203,15 +203,22 @@ int numeric_cluster::redundant_freedoms() const {
 
 void numeric_cluster::detect_drag() { drag = std::ranges::any_of(constraints, is_drag_constraint); }
 
+int numeric_cluster::bound_count() const {
+    return static_cast<int>(std::ranges::count_if(constraints, [](const constraint_record &record) {
+        const e_node *equation = record.connection->as_e_node();
+        return equation && equation->is_inequality();
+    }));
+}
+
 equation_list *numeric_cluster::equation_list_for(const connector *connection) {
     const bool is_pull = drag || gives_way_to_bounds;
     // Bounds take no freedoms, so the analysis sees neither them nor what is only there for them.
     if (const e_node *stated = connection->as_e_node(); stated && stated->is_inequality())
         return analysing                      ? nullptr
-               : !is_pull                     ? &inequalities
+               : bounds_come_and_go           ? &inequalities
                : held_bounds.contains(stated) ? &equations
                                               : nullptr;
-    if (!is_pull && only_serves_a_bound(*connection))
+    if (!is_pull && only_serves_a_bound(*connection) && !serves_held_bound(*this, *connection))
         return analysing ? nullptr : &inactive;
     const d_node *dimension = connection->as_d_node();
     return dimension && dimension->always_satisfied() ? &objective : &equations;

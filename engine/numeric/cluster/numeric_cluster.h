@@ -174,6 +174,9 @@ public:
 
     /// The list that the equation of a connection joins; null when it gets none.
     equation_list *equation_list_for(const connector *connection);
+    /// How many inequalities bound its values.
+    int bound_count() const;
+    bool is_bounded() const { return bound_count() > 0; }
     /// The side of the square matrices that hold the system.
     int work_size() const { return std::max(rows, unknowns); }
     /// Gives an equation the next rows.
@@ -216,9 +219,11 @@ public:
     /// Completes the derivatives of the rows that measure them; null when there are none.
     std::unique_ptr<dependence_equation> dependences;
 
-    /// A pull knows no inequalities. These are the ones that it has run into during one `iterate`, with the
-    /// value at which each holds its variable.
+    /// The inequalities that a solution has exceeded during one `iterate`, with the value at which each now
+    /// holds its variable. The equations know no others, unless the bounds come and go.
     std::unordered_map<const connector *, double> held_bounds;
+    /// Each step decides anew which inequalities count as equations.
+    bool bounds_come_and_go = false;
     /// A dragged radius or direction, which is held at its target, has run into a bound: it is pulled there
     /// without any, and then let go for the one that it has run into.
     bool gives_way_to_bounds = false;

@@ -45,17 +45,13 @@ bool has_unsolvable_dependence(const numeric_cluster &cluster) {
 
 /// Geometry that is held at its target could not stop at a bound. The drag pulls it instead.
 bool is_dragged_against_bounds(const numeric_cluster &cluster) {
-    const auto is_bound = [](const constraint_record &record) {
-        return record.connection->as_e_node() && record.connection->as_e_node()->is_inequality();
-    };
     const auto is_pull = [](const constraint_record &record) {
         return record.connection->is_d_node() && record.connection->as_d_node()->always_satisfied();
     };
     const auto is_dragged = [](const member_record &record) {
         return record.node->record_code() != DRAG_RECORD_NONE;
     };
-    return std::ranges::any_of(cluster.constraints, is_bound) &&
-           std::ranges::none_of(cluster.constraints, is_pull) &&
+    return cluster.is_bounded() && std::ranges::none_of(cluster.constraints, is_pull) &&
            std::ranges::any_of(cluster.referred, is_dragged);
 }
 

@@ -38,10 +38,12 @@ iteration_result run_driver(numeric_cluster &cluster, newton_options options,
         note_freedoms(stepper);
     if (has_converged(result) && wanted.use == solution_use::shows_freedoms)
         move_along_freedoms(stepper, wanted.reach);
-    if (has_converged(result))
+    if (has_converged(result)) {
+        measure_bounded_variables(cluster);
         stepper.commit(result == iteration_result::converged ? accuracy::rounding : accuracy::resolution);
-    else
+    } else {
         stepper.abandon();
+    }
     return result;
 }
 
@@ -103,10 +105,11 @@ iteration_result solve_dependent_equations(numeric_cluster &cluster, bool shows_
 class iteration_attempts {
 public:
     iteration_attempts(numeric_cluster &iterated, iteration_options options)
-        : cluster_(iterated), options_(options), is_lone_curve_(is_lone_curve(iterated)), holds_(iterated) {
+        : cluster_(iterated), options_(options), is_lone_curve_(is_lone_curve(iterated)),
+          is_bounded_(iterated.is_bounded()), holds_(iterated) {
         const auto dropped =
             std::ranges::count(iterated.constraints, constraint_state::redundant, &constraint_record::state);
-        if (options.restore || iterated.drag || !holds_.empty() || is_lone_curve_ || dropped > 0)
+        if (options.restore || iterated.drag || is_bounded_ || is_lone_curve_ || dropped > 0)
             start_.save(iterated);
     }
 
@@ -114,12 +117,15 @@ public:
         outcome_ = run_once(is_lone_curve_);
         if (outcome_.held_lone_curve && !cluster_.drag && !is_solved())
             start_again(false);
+        if (cluster_.drag || is_bounded_)
+            stop_at_bounds();
+        if (!cluster_.drag && is_bounded_ && !is_solved())
+            let_bounds_come_and_go();
         if (!cluster_.drag && !holds_.empty() && !is_solved()) {
             cluster_.gives_way_to_bounds = true;
             start_again(false);
-        }
-        if (cluster_.drag || cluster_.gives_way_to_bounds)
             stop_at_bounds();
+        }
         if (is_solved())
             cluster_.drag ? pull_against_all_constraints() : restore_dropped_constraints();
         cluster_.held_bounds.clear();
@@ -150,17 +156,27 @@ private:
         outcome_ = run_once(hold_lone_curve);
     }
 
+    /// A dragged place, direction or radius cannot stay at its target at a bound.
+    bool lets_holds_go() const { return cluster_.drag || cluster_.gives_way_to_bounds; }
+
     void start_again_at_bounds() {
-        holds_.let_go();
+        if (lets_holds_go())
+            holds_.let_go();
         start_again(is_lone_curve_);
     }
 
-    /// Every call starts without bounds, and so one is left as soon as the pull leads away from it.
+    /// Every call starts without bounds: one that holds by itself has no say in the solution, and one is left
+    /// as soon as the pull leads away from it.
     void stop_at_bounds() {
-        for (std::size_t left = cluster_.constraints.size(); left > 0; --left) {
-            const connector *exceeded = is_solved() ? hold_exceeded_bound(cluster_) : nullptr;
+        // All may have to be held. But of two that exclude each other one leads to the other for ever.
+        for (int left = cluster_.bound_count(); is_solved(); --left) {
+            const connector *exceeded = hold_exceeded_bound(cluster_);
             if (!exceeded)
+                return;
+            if (left == 0) {
+                outcome_.result = iteration_result::failed;
                 break;
+            }
             start_again_at_bounds();
             // Of two that an equation relates, only the one that is reached first can be held.
             if (!is_solved() && cluster_.held_bounds.size() > 1) {
@@ -168,13 +184,21 @@ private:
                 start_again_at_bounds();
             }
         }
-        if (is_solved())
+        if (!lets_holds_go())
             return;
         // Far beyond a bound there may be no solution at all to tell it by.
         cluster_.held_bounds.clear();
         start_.restore(cluster_);
         if (hold_reached_bound(cluster_))
             start_again_at_bounds();
+    }
+
+    /// There may be no solution within the bounds. Where each step decides anew which of them count, the last
+    /// tells what contradicts what.
+    void let_bounds_come_and_go() {
+        cluster_.held_bounds.clear();
+        const scoped_value come_and_go(cluster_.bounds_come_and_go, true);
+        start_again(false);
     }
 
     /// What the others imply at one solution need not hold at each that they have. And the equation of a
@@ -226,6 +250,7 @@ private:
     numeric_cluster &cluster_;
     const iteration_options options_;
     const bool is_lone_curve_;
+    const bool is_bounded_;
     drag_holds holds_;
     start_values start_;
     stage_outcome outcome_;

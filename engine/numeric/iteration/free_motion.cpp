@@ -203,7 +203,7 @@ void note_freedoms(cluster_stepper &stepper) {
     for (member_record &record : cluster.members)
         record.freedom = member_freedom::not_theirs;
     // A lone curve is let go only when it cannot be held, which may differ from one solve to the next.
-    if (is_anchored(cluster) || is_lone_curve(cluster) || !cluster.inequalities.empty())
+    if (is_anchored(cluster) || is_lone_curve(cluster) || cluster.is_bounded())
         return;
     // What moves only with a radius that has to grow for that would look determined.
     if (holds_any(cluster, component_fix::at_lower_bound))
@@ -261,7 +261,7 @@ void go_back_along_freedoms(cluster_stepper &stepper) {
 
 bool move_along_freedoms(cluster_stepper &stepper, double reach) {
     const numeric_cluster &cluster = stepper.cluster;
-    if (cluster.unknowns == 0 || !cluster.inequalities.empty())
+    if (cluster.unknowns == 0 || cluster.is_bounded())
         return false;
     if (stepper.has_independent_rows()) {
         if (cluster.rows == cluster.unknowns)

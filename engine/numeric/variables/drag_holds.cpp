@@ -30,11 +30,6 @@ g_node *handle_of(const connector &connection) {
     return nullptr;
 }
 
-bool is_inequality(const constraint_record &record) {
-    const e_node *equation = record.connection->as_e_node();
-    return equation && equation->is_inequality();
-}
-
 } // namespace
 
 bool is_in_drag(const numeric_cluster &cluster) {
@@ -59,7 +54,7 @@ bool is_moving_drag_hold(const connector &connection) {
 }
 
 drag_holds::drag_holds(numeric_cluster &cluster) {
-    if (std::ranges::none_of(cluster.constraints, is_inequality))
+    if (!cluster.is_bounded())
         return;
     for (constraint_record &record : cluster.constraints)
         if (record.state == constraint_state::in_force && is_drag_hold(*record.connection)) {

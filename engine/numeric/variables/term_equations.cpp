@@ -74,6 +74,26 @@ bool only_serves_a_bound(const connector &connection) {
     return connection.value_end && is_bounded_link(connection.value_end);
 }
 
+bool serves_held_bound(const numeric_cluster &cluster, const connector &connection) {
+    return std::ranges::any_of(cluster.held_bounds, [&](const auto &held) {
+        const link_end *served = static_cast<const inequality_node *>(held.first)->variable()->bounded_link();
+        return served && served->connection() == &connection;
+    });
+}
+
+void measure_bounded_variables(const numeric_cluster &cluster) {
+    for (const constraint_record &record : cluster.constraints) {
+        const e_node *stated = record.connection->as_e_node();
+        if (!stated || !stated->is_inequality())
+            continue;
+        v_node &variable = *static_cast<const inequality_node *>(stated)->variable();
+        const link_end *served = variable.bounded_link();
+        const constraint_record *serving = served ? served->connection()->cluster_record() : nullptr;
+        if (serving && serving->equation && serving->equation->owner() == &cluster.inactive)
+            variable.take_value_from(*served);
+    }
+}
+
 void add_value_variable_column(numeric_cluster &cluster, const connector &dimension, sparse_matrix &jacobian,
                                int row, double row_factor) {
     const v_node *variable = variable_of(dimension);

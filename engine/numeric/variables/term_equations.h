@@ -79,6 +79,10 @@ bool hold_reached_bound(numeric_cluster &cluster);
 
 /// The connection only gives a bounded variable its value, and needs a row only while a bound is reached.
 bool only_serves_a_bound(const connector &connection);
+/// The cluster holds the variable of such a connection at a bound.
+bool serves_held_bound(const numeric_cluster &cluster, const connector &connection);
+/// Gives the bounded variables whose connections are set aside the values that these have on the solution.
+void measure_bounded_variables(const numeric_cluster &cluster);
 
 /// Adds the derivative of a dimension's row by the variable that holds its value, if that is an unknown.
 /// `row_factor` is what the row has been multiplied by.
