@@ -4,6 +4,8 @@
 #include "engine/base/angles.h"
 #include "engine/base/cyclic_counter.h"
 #include "engine/evaluation/drag_history.h"
+#include "engine/graph/variables/e_node.h"
+#include "engine/graph/variables/v_node.h"
 #include "engine/nodes/drag/drag_ties.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/nodes/shapes/solve_geometry_copy.h"
@@ -177,14 +179,24 @@ drag_plan second_plan_for(listed_geometries listed) {
     return listed.size() == 1 && cannot_be_pulled ? drag_plan::held_as_one_system : drag_plan::pulled;
 }
 
+bool bounds_a_size(const node_list &equations) {
+    for (const e_node *stated : equations.members<e_node>())
+        if (stated->is_inequality())
+            if (const v_node *bounded = static_cast<const inequality_node *>(stated)->variable();
+                bounded && bounded->dimension())
+                return true;
+    return false;
+}
+
 /// Whether a plan that holds what it can may have left the listed geometry farther from its targets than it
-/// need be.
-bool could_come_nearer(listed_geometries listed) {
+/// need be. What is pulled comes as near as a construction can bring it, and that leaves bounded sizes alone.
+bool could_come_nearer(listed_geometries listed, bool has_bounded_sizes) {
     // Of several that are to go different ways, the first has its way.
     if (listed.size() > 1)
         return move_as_one(listed);
     const g_node &dragged = *listed.front().geometry;
-    return is_held_in_vain(dragged) || (dragged.is_point() && !is_pulled(dragged));
+    return is_held_in_vain(dragged) ||
+           (dragged.is_point_or_circle() && (has_bounded_sizes || !is_pulled(dragged)));
 }
 
 bool has_followed(const listed_geometry &entry, drag_request request) {
@@ -329,8 +341,9 @@ bool node_graph::asks_for_other_plan(listed_geometries listed, double missed) {
     const bool is_out_of_reach = missed > linear_resolution();
     if (has_chosen_drag_plan_ || (drag_plan_ == drag_plan::held) != is_out_of_reach)
         return false;
-    return drag_plan_ != drag_plan::held ||
-           ((missed >= miss_when_turned_over() || could_come_nearer(listed)) && is_worth_one_system(listed));
+    return drag_plan_ != drag_plan::held || ((missed >= miss_when_turned_over() ||
+                                              could_come_nearer(listed, bounds_a_size(application_e_list))) &&
+                                             is_worth_one_system(listed));
 }
 
 bool node_graph::is_worth_one_system(listed_geometries listed) {
