@@ -63,6 +63,14 @@ local_solve_code classify_by_counting(const scalable_set_node &set, const anchor
                : LOCAL_NONE;
 }
 
+/// All that holds the set is a circle's centre, which keeps its place at any scale as a point does.
+bool hangs_on_a_centre(const anchor_census &census) {
+    for (const link_end *end : census.anchors[0]->links.enabled())
+        if (end->type() != GRX_CONCENTRIC && !end->dimension()->is_out_of_play())
+            return false;
+    return census.freedoms_taken == 2 && census.scale_constraints == 0;
+}
+
 /// LOCAL_NONE when there is no split that keeps what the scale could do.
 local_solve_code classify_by_anchors(const anchor_census &census) {
     const bool has_one_anchor = census.anchor_count == 1 || census.second_is_angular;
@@ -70,7 +78,7 @@ local_solve_code classify_by_anchors(const anchor_census &census) {
     if (census.anchor_count == 2 && !census.has_sized_anchor && scale_is_free && census.held_anchors == 0 &&
         census.angular_left == 0 && pair_placeable(*census.anchors[0], *census.anchors[1], false))
         return LOCAL_SET_TWO_ANCHORS;
-    if (!has_one_anchor || (census.has_sized_anchor &&
+    if (!has_one_anchor || (census.has_sized_anchor && !hangs_on_a_centre(census) &&
                             !(census.freedoms_taken < 2 && scale_is_free && census.held_anchors == 0)))
         return LOCAL_NONE;
 
