@@ -5,6 +5,7 @@
 #include "model/QEBQZGeometry.h"
 #include "model/QEBQZSet.h"
 #include "model/environment_settings.h"
+#include "model/procedural_parents.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/QEBQZFrustumConstraint.h"
 #include "solver/QEBQZFrustumGeometry.h"
@@ -13,6 +14,8 @@
 #include <algorithm>
 #include <cstdlib>
 #include <iterator>
+#include <ranges>
+#include <unordered_map>
 #include <utility>
 
 using namespace sketch_solver;
@@ -241,6 +244,7 @@ HRESULT QEBQZConstraintManager::Run(const std::function<HRESULT()> &operation) {
         UpdateNodes();
     if (!IsOpen())
         return E_FAIL;
+    CarryParents();
 
     _refusers.clear();
     // A host that hears notices during the run may redraw geometry meanwhile.
@@ -394,6 +398,38 @@ void QEBQZConstraintManager::JoinOwnSet(const QEBQZElementH &geometry) {
     const QEBQZConstraintH tie = QEBQZConstraintIterator::Find(geometry, QEB2DCstType::SetDependence);
     if (is_live(tie) && is_a(tie->GetElem1(), QEBQZSet_Type) && as<QEBQZSet>(tie->GetElem1()).IsActivated())
         MoveNodeToSet(geometry, tie->GetElem1());
+}
+
+void QEBQZConstraintManager::CarryParents() {
+    const auto set_of = [this](const QEBQZGeometry &geometry) {
+        g_node *set = nullptr;
+        _engine->get_s_of_g(node_of<g_node>(geometry), &set, nullptr);
+        return set;
+    };
+    std::vector<QEBQZGeometryH> parents;
+    std::unordered_map<const QEBQZGeometry *, g_node *> set_for;
+    // Each before the curves that it is itself computed from.
+    for (const QEBQZGeometryH &curve : std::views::reverse(_procedural_curves.in_order())) {
+        if (!is_live(curve) || !curve->HasNode())
+            continue;
+        const auto carried = set_for.find(curve.Get());
+        g_node *set = carried != set_for.end() ? carried->second : set_of(*curve.Get());
+        for (const QEBQZGeometryH &parent : tied_parents(*curve.Get())) {
+            if (!parent->HasNode() ||
+                !QEBQZConstraintIterator::Find(parent, QEB2DCstType::SetDependence).IsNull())
+                continue;
+            const auto [entry, is_new] = set_for.try_emplace(parent.Get(), set);
+            if (is_new)
+                parents.push_back(parent);
+            else if (!entry->second)
+                entry->second = set;
+        }
+    }
+    for (const QEBQZGeometryH &parent : parents)
+        if (g_node *set = set_for.at(parent.Get()); set != set_of(*parent.Get())) {
+            _engine->move_to_set(node_of<g_node>(*parent.Get()), set);
+            _model->MarkForRebuild();
+        }
 }
 
 void QEBQZConstraintManager::MoveToSet(const QEBQZElementH &geometry, const QEBQZElementH &set) {

@@ -157,6 +157,8 @@ private:
     void MarkWanted(QEBQZElement &element);
     void MarkFrom(const QEBQZElementH &start, reach extent);
     void JoinOwnSet(const QEBQZElementH &geometry);
+    /// A procedural curve can go with its set only if all that it is computed from does.
+    void CarryParents();
     void MoveNodeToSet(const QEBQZElementH &geometry, const QEBQZElementH &set);
     void TakeOut(const QEBQZElementH &element);
     void NoteOutsideDirection(const QEBQZElementH &constraint);

@@ -110,7 +110,7 @@ bool is_unconstrained(const QEBQZGeometryH &geometry, const directed_ties &direc
 }
 
 void move_directly(const QEBQZGeometryH &geometry, QEBQZMathTransformation &transformation) {
-    geometry->ApplyTransfo(transformation);
+    apply_own_motion(*geometry.Get(), transformation);
     QEBQZConstraint::TransformHelpPoints(geometry, transformation);
 }
 

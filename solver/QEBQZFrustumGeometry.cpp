@@ -133,7 +133,7 @@ void QEBQZFrustumGeometry::transform(const double *matrix, void *geometry) {
     std::memcpy(rows, matrix, sizeof rows);
     QEBQZMathTransformation motion;
     motion.SetTransfoH(rows);
-    element->ApplyTransfo(motion);
+    apply_own_motion(*element, motion);
 }
 
 void QEBQZFrustumGeometry::scale_transform(double factor, void *set) {

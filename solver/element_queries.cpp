@@ -2,6 +2,7 @@
 
 #include "model/QEBQZConicBd.h"
 #include "model/QEBQZLineBd.h"
+#include "model/QEBQZMathTransformation.h"
 #include "solver/QEBQZConstraintIterator.h"
 
 #include <cstring>
@@ -17,6 +18,11 @@ bool takes_motion(const QEBQZGeometry &geometry) {
     return geometry.Autorization(PROTECTION_FIXED) &&
            (!geometry.IsKindOf(QEBQZCurveBd_Type) ||
             static_cast<const QEBQZCurveBd &>(geometry).GetSupport()->Autorization(PROTECTION_FIXED));
+}
+
+void apply_own_motion(QEBQZGeometry &geometry, QEBQZMathTransformation &motion) {
+    if (!geometry.IsA(QEBQZArcBd_Type))
+        geometry.ApplyTransfo(motion);
 }
 
 bool is_loose(const QEBQZElementH &element) {

@@ -7,6 +7,8 @@
 #include <array>
 #include <optional>
 
+class QEBQZMathTransformation;
+
 namespace sketch_solver {
 
 /// The object behind a handle, whose kind the caller knows. No reference is taken.
@@ -50,6 +52,9 @@ inline bool is_relimitation(QEB2DCstType type) {
 /// Whether a motion reaches a live geometry: neither it nor its support is protected. The engine knows
 /// neither of a protection that was set after the node was made, nor of that of a support.
 bool takes_motion(const QEBQZGeometry &geometry);
+
+/// Moves the geometry by itself. The curve that an arc lies on is not its own, and gets its own motion.
+void apply_own_motion(QEBQZGeometry &geometry, QEBQZMathTransformation &motion);
 
 /// False when either is null.
 bool in_same_model(const QEBQZObjectH &first, const QEBQZObjectH &second);

@@ -2,6 +2,7 @@
 
 #include "tests/model/curve_zoo.h"
 
+#include "model/QEBQZSet.h"
 #include "model/procedural_parents.h"
 #include "solver/QEBQZConstraintIterator.h"
 
@@ -314,6 +315,33 @@ TEST_F(solved_curves, lines_and_circles_are_made_tangent_to_every_class) {
         expect_touches(curve, round);
         if (bends)
             expect_touches(curve, straight);
+    }
+}
+
+/// Its points need not be members, and the curve that an arc lies on may be one.
+TEST_F(solved_curves, every_class_moves_as_one_with_its_set) {
+    for (int kind = 0; kind < number_of_bounded_species; ++kind) {
+        const QEBQZCurveBdH curve = draw(species(kind));
+        SCOPED_TRACE(name_of(curve));
+        const auto body = make<QEBQZSet>();
+        const QEBQZCartesianPointH mark = point(0, 0), place = point(0, 0);
+        body->AddGeometry(mark);
+        body->AddGeometry(curve);
+        for (const QEBQZGeometryH &parent : tied_parents(*curve.Get()))
+            if (!is_kind(parent, QEBQZCartesianPoint_Type))
+                body->AddGeometry(parent);
+        ASSERT_EQ(solve(), S_OK);
+        const std::vector<QEBQZMathPoint> drawn = outline(curve);
+        QEBListValQEBQZGeometryH dragged;
+        dragged.Append(mark);
+        drag(dragged, 15, 10);
+        expect_outline(curve, drawn, {15, 10});
+
+        place->PutPoint({12, 14});
+        relate(Reference, place);
+        relate(Coincidence, mark, place);
+        ASSERT_EQ(solve(), S_OK);
+        expect_outline(curve, drawn, {12, 14});
     }
 }
 
