@@ -2,6 +2,7 @@
 
 #include "model/QEBQZGeometry.h"
 #include "solver/element_queries.h"
+#include "solver/implied_relations.h"
 
 #include <algorithm>
 #include <unordered_map>
@@ -34,55 +35,6 @@ QEBQZElementH find_on_both(const QEBQZElementH &one, const QEBQZElementH &other,
     }
     return {};
 }
-
-/// Whether a constraint of type `present` can be one step of a chain that implies `wanted`.
-bool passes_on(QEB2DCstType present, QEB2DCstType wanted) {
-    using enum QEB2DCstType;
-    const auto is_directional = [](QEB2DCstType type) {
-        return type == Parallelism || type == Perpendicularity;
-    };
-    return present == wanted || (is_directional(wanted) &&
-                                 (is_directional(present) || present == Distance || present == Coincidence));
-}
-
-/// One end of a search for a chain of constraints that implies one of type `wanted`. Where two of them take
-/// turns, the one with fewer links first, they meet at an axis line without walking all that hangs on it.
-class chain_search {
-public:
-    /// A chain passes the third element of a constraint only on its way to the others, never back.
-    chain_search(const QEBQZElement &start, QEB2DCstType wanted, bool backwards)
-        : wanted_(wanted), backwards_(backwards), reached_{&start}, seen_{&start} {}
-
-    bool is_over() const { return next_ == reached_.size(); }
-    int next_links() const { return reached_[next_]->NumberOfLinks(); }
-
-    /// Goes on from the next element, and answers whether that has led to what `other` has seen.
-    bool step_to(const chain_search &other) {
-        const QEBQZElement *here = reached_[next_++];
-        for (QEBQZConstraintIterator constraint(here); constraint();) {
-            if (!passes_on(constraint->GetCstType(), wanted_) ||
-                (backwards_ && !names(*constraint.operator->(), here)))
-                continue;
-            const QEBQZElementH &third = backwards_ ? constraint->GetElem3() : NULL_element;
-            for (const QEBQZElementH *end : {&constraint->GetElem1(), &constraint->GetElem2(), &third}) {
-                const QEBQZElement *element = end->Get();
-                if (!element || !seen_.insert(element).second)
-                    continue;
-                if (other.seen_.contains(element))
-                    return true;
-                reached_.push_back(element);
-            }
-        }
-        return false;
-    }
-
-private:
-    const QEB2DCstType wanted_;
-    const bool backwards_;
-    std::vector<const QEBQZElement *> reached_;
-    std::unordered_set<const QEBQZElement *> seen_;
-    std::size_t next_ = 0;
-};
 
 int number_of_elements(const QEBQZElement &constraint) {
     if (constraint.IsKindOf(QEBQZConstraint3_Type))
@@ -141,17 +93,7 @@ int QEBQZConstraintIterator::AreConstrained(const QEBQZElementH &element, const 
 
 int QEBQZConstraintIterator::ImplicitConstraint(const QEBQZElementH &from, const QEBQZElementH &to,
                                                 QEB2DCstType type) {
-    if (from.IsNull() || to.IsNull())
-        return 0;
-    if (from == to)
-        return 1;
-    chain_search forwards(*from.Get(), type, false), backwards(*to.Get(), type, true);
-    while (!forwards.is_over() && !backwards.is_over()) {
-        const bool goes_forwards = forwards.next_links() <= backwards.next_links();
-        if (goes_forwards ? forwards.step_to(backwards) : backwards.step_to(forwards))
-            return 1;
-    }
-    return 0;
+    return implied_relations().relate(from, to, type);
 }
 
 int QEBQZConstraintIterator::IsPointIsolated(const QEBQZGeometryH &point) {
