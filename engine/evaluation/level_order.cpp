@@ -135,7 +135,7 @@ bool is_ready_but_loosely_held(g_node &ready) {
     // of its circle has no direction of its own.
     const double measure = local_measure_of(ready);
     return is_held_loosely(ready, measure) || (is_axis && measure < held_at_right_angles) ||
-           is_drawn_beside_its_points(ready);
+           is_drawn_beside_its_points(ready) || has_nearer_image(ready);
 }
 
 bool level_compare::operator()(const level_entry &below, const level_entry &above) const {

@@ -111,6 +111,10 @@ bool cluster_locally(g_node &geometry, node_list &resolved, node_list &candidate
 
 // ---- What the local solution in a node's `local_code` involves ----
 
+/// Whether its mirror image is drawn on the same side of their axis, nearer to that. The nearer one has to
+/// cross the axis: if the other one did, they would change places, and what lies between them be inside out.
+bool has_nearer_image(const g_node &geometry);
+
 /// How firmly the solution would hold the node: 0 for not at all, above 1 when that is no question.
 double local_measure_of(g_node &geometry);
 /// Whether the two points of a line do not tell where it runs, see `are_drawn_on_one_another`.

@@ -93,7 +93,7 @@ double measure_without_direction(const g_node &line) {
     return least;
 }
 
-double link_measure(g_node &geometry) {
+double measure_by_links(g_node &geometry) {
     if (geometry.is_circle_kind() && is_fillet_corner(geometry))
         return put_off_to_the_last;
     if (geometry.is_auxiliary_node() || geometry.is_pattern_node() || geometry.is_set_node())
@@ -121,6 +121,11 @@ double link_measure(g_node &geometry) {
     default:
         return not_held;
     }
+}
+
+double link_measure(g_node &geometry) {
+    constexpr double after_its_image = 0.9;
+    return measure_by_links(geometry) * (has_nearer_image(geometry) ? after_its_image : 1.0);
 }
 
 double mirror_pair_measure(g_node &geometry) {
@@ -197,6 +202,19 @@ double local_measure_of(g_node &geometry) {
     default:
         return link_measure(geometry);
     }
+}
+
+bool has_nearer_image(const g_node &geometry) {
+    for (const link_end *end : geometry.links.enabled()) {
+        if (!has_type(*end, GRX_SYMMETRIC_SPOKE))
+            continue;
+        const solve_geometry &axis = *end->dimension()->hub_third_geometry()->shape;
+        const double own = offset_from_line(geometry.shape->position(), axis);
+        const double other = offset_from_line(end->other_node()->shape->position(), axis);
+        if (own * other > 0.0 && std::abs(own) > std::abs(other))
+            return true;
+    }
+    return false;
 }
 
 bool is_drawn_beside_its_points(g_node &line) {

@@ -1,6 +1,7 @@
 #include "engine/placement/cases/symmetric_pair_cases.h"
 
 #include "engine/base/angles.h"
+#include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/placement/cases/distance_angle_cases.h"
 #include "engine/placement/cases/mirror_moves.h"
 #include "engine/placement/cases/point_line_cases.h"
@@ -23,11 +24,17 @@ void move_and_mirror(const symmetric_pair &pair, const solve_geometry &placed, c
     image.transform_by_current(mirrored);
 }
 
+/// Where the axis would have to lie for the partners as they are. A pair that is drawn beside the axis has
+/// its sides from there: it is to be centred, and not turned inside out.
+solve_line middle_of(const symmetric_pair &pair) {
+    return {0.5 * (pair.one.position() + pair.other.position()), pair.axis.line_direction()};
+}
+
 /// The share of `partner` in the joining distance. The side of the axis is kept in that distance, which has
 /// no side of its own between two points.
-pair_move half_distance(const symmetric_pair &pair, const pair_move &joining, const solve_geometry &partner) {
+pair_move half_distance(const solve_geometry &axis, const pair_move &joining, const solve_geometry &partner) {
     return {.first = &partner,
-            .second = &pair.axis,
+            .second = &axis,
             .value_object = joining.value_object,
             .value = 0.5 * joining.value};
 }
@@ -41,13 +48,15 @@ double half_angle(const symmetric_pair &pair, double angle) {
 
 placement_level place_symmetric_pair_distance(const symmetric_pair &pair, const pair_move &joining) {
     transform motion;
-    const placement_level level = place_case_point_line(half_distance(pair, joining, *joining.first), motion);
+    const placement_level level =
+        place_case_point_line(half_distance(pair.axis, joining, *joining.first), motion);
     move_and_mirror(pair, *joining.first, motion);
     return level;
 }
 
 int side_symmetric_pair_distance(const symmetric_pair &pair, const pair_move &joining) {
-    side_case_point_line(half_distance(pair, joining, *joining.first));
+    const solve_line middle = middle_of(pair);
+    side_case_point_line(half_distance(middle, joining, *joining.first));
     return NO_ORIENTATION;
 }
 
@@ -78,7 +87,7 @@ int side_symmetric_pair_angle(const symmetric_pair &pair, const pair_move &joini
 
 placement_level place_symmetric_pair_two_distances(const symmetric_pair &pair, const pair_move &joining,
                                                    const pair_move &outer, int orientation) {
-    pair_move to_axis = half_distance(pair, joining, *outer.first);
+    pair_move to_axis = half_distance(pair.axis, joining, *outer.first);
     transform motion;
     placement_level level = place_pair_case(to_axis, outer, orientation, motion);
     if (!level) {
@@ -93,7 +102,8 @@ placement_level place_symmetric_pair_two_distances(const symmetric_pair &pair, c
 
 int side_symmetric_pair_two_distances(const symmetric_pair &pair, const pair_move &joining,
                                       const pair_move &outer) {
-    const pair_move to_axis = half_distance(pair, joining, *outer.first);
+    const solve_line middle = middle_of(pair);
+    const pair_move to_axis = half_distance(middle, joining, *outer.first);
     side_case_point_line(to_axis);
     return side_case_two_distances(to_axis, outer);
 }
@@ -131,7 +141,7 @@ placement_level place_symmetric_pair_distance_angle(const symmetric_pair &pair, 
 }
 
 int side_symmetric_pair_distance_angle(const symmetric_pair &pair, const pair_move &outer) {
-    return side_of(offset_from_line(pair.axis.line_point(), *outer.first));
+    return side_of(offset_from_line(middle_of(pair).line_point(), *outer.first));
 }
 
 } // namespace sketch_solver

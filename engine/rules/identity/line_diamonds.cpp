@@ -87,10 +87,8 @@ double drawn_agreement(const diamond &lines) {
 zero_diamond_choice zero_diamond_proposal(const diamond &lines, fixed_directions &fixed) {
     const vector2 corner = place_of(lines.p());
     const double gap = (corner - place_of(lines.q())).length();
-    return gap < linear_resolution() || drawn_agreement(lines) < cosine_of_eighth_turn ||
-                   gap < way_of_turn(lines.x(), lines.y(), corner, fixed)
-               ? GRX_ZD_POINTS
-               : GRX_ZD_LINES;
+    return gap < linear_resolution() || gap < way_of_turn(lines.x(), lines.y(), corner, fixed) ? GRX_ZD_POINTS
+                                                                                               : GRX_ZD_LINES;
 }
 
 /// The oldest geometry of the application that is identical to this one; null when there is none.
