@@ -68,6 +68,23 @@ d_node &acting_connection(d_node &dimension, const g_node *circle) {
     return circle ? replacement->tie_of(*circle) : *replacement;
 }
 
+/// The ray between the ends of `distance` turns round. A line that touches what stands at both has its
+/// heading along that ray, and would turn too while others keep theirs: the two sides of a slot would become
+/// one.
+void keep_headings_between(const d_node &distance) {
+    const auto is_placed_at = [](const g_node &line, const g_node &end) {
+        for (const link_end *link : line.links.enabled())
+            if (!link->dimension()->is_angular_type() && link->far_node()->same_position_label(end))
+                return true;
+        return false;
+    };
+    const g_node &one = *distance.first_end_node(), &other = *distance.second_end_node();
+    for (g_node *line : distance.owner_node()->resolved_list.members<g_node>())
+        if (line->is_line() && line->links.active() == 2 && is_placed_at(*line, one) &&
+            is_placed_at(*line, other))
+            line->orientation = SIDE_POSITIVE + SIDE_NEGATIVE - line->orientation;
+}
+
 /// Help points tell on which side of a curved end the dimension acts, and that changes. Without them only the
 /// closest points count, so all that is left is the mirror image.
 void take_other_side(d_node &dimension) {
@@ -81,6 +98,7 @@ void take_other_side(d_node &dimension) {
         access.chirality_bits ^= CHIRALITY_FIRST_END | CHIRALITY_SECOND_END;
     } else {
         access.chirality_bits ^= CHIRALITY_NEGATED_VALUE;
+        keep_headings_between(dimension);
     }
 }
 
