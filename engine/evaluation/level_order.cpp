@@ -93,6 +93,18 @@ bool takes_radius_from_others(const g_node *geometry) {
     return geometry->is_circle_kind() && !geometry->is_free_circle();
 }
 
+/// Whether the geometry has to fit circles of one radius, which may be any. The first of these to be placed
+/// would keep the one that is drawn, and leave the others no room when a value changes.
+bool rests_on_shared_radius(g_node &geometry) {
+    const link_stack links = involved_links(geometry);
+    const auto is_at_rim = [](const link_end *end) {
+        return end->type() != GRX_EQUAL_RADIUS && !end->treats_node_as_point() &&
+               takes_radius_from_others(end->owner_node());
+    };
+    return !geometry.top_owner()->is_dragging() && std::ranges::any_of(links, is_at_rim) &&
+           std::ranges::count(links, GRX_EQUAL_RADIUS, &link_end::type) + 1 < links.size();
+}
+
 } // namespace
 
 level_entry::level_entry(g_node &waiting, solve_mode mode)
@@ -101,8 +113,10 @@ level_entry::level_entry(g_node &waiting, solve_mode mode)
     waiting.refresh_measure();
     measure = waiting.measure;
     is_loosely_held = is_held_loosely(waiting, measure);
-    may_miss = is_loosely_held || (!waiting.top_owner()->is_dragging() &&
-                                   (measure < least_safe_hold || hangs_on_small_circle(waiting)));
+    may_miss =
+        is_loosely_held ||
+        (!waiting.top_owner()->is_dragging() &&
+         (measure < least_safe_hold || hangs_on_small_circle(waiting) || rests_on_shared_radius(waiting)));
     sort_value = is_distance ? waiting.drag_distance : waiting.measure;
 
     if (mode != GRX_MINIMUM_MOVE_SOLVE && mode != GRX_WEIGHTED_STANDARD_SOLVE)
@@ -135,7 +149,7 @@ bool is_ready_but_loosely_held(g_node &ready) {
     // of its circle has no direction of its own.
     const double measure = local_measure_of(ready);
     return is_held_loosely(ready, measure) || (is_axis && measure < held_at_right_angles) ||
-           is_drawn_beside_its_points(ready) || has_nearer_image(ready);
+           is_drawn_beside_its_points(ready) || has_nearer_image(ready) || rests_on_shared_radius(ready);
 }
 
 bool level_compare::operator()(const level_entry &below, const level_entry &above) const {
