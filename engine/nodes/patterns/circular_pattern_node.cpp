@@ -236,6 +236,9 @@ std::optional<bool> circular_pattern_node::is_stated_at_centre(const g_node &ins
             return true;
         if (end->type() == GRX_TANGENT)
             return false;
+        if (const d_node &link = *end->dimension();
+            link.type == GRX_DISTANCE && !link.has_no_fixed_value() && end->far_node()->is_point())
+            return std::abs(link.value()) < linear_resolution();
     }
     return std::nullopt;
 }
