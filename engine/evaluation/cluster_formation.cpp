@@ -45,6 +45,16 @@ bool try_cluster(node_graph &graph, g_node &seed, cluster_pass pass, bool analys
         result = cluster->solve(
             nullptr, {.analyse_unsolved = options.analyse_unsolved, .accepts = leniency::repetition});
     }
+    // Relations that a drawing satisfies do no harm, even if only its proportions let them agree.
+    if (diagnose && result != analysis_result::accepted && !cluster->blames_values()) {
+        auto as_drawn = std::make_unique<numeric_cluster>(&seed, cluster_pass::quick);
+        if (as_drawn->solve(nullptr, {.analyse_unsolved = options.analyse_unsolved,
+                                      .accepts = leniency::dependent_relations}) ==
+            analysis_result::accepted) {
+            cluster = std::move(as_drawn);
+            result = analysis_result::accepted;
+        }
+    }
     if (check_abort())
         return false;
 

@@ -199,6 +199,15 @@ bool redundancy_analysis::drops_repetition() {
     return drop_surplus_rows(true);
 }
 
+/// Each value then adds to what the logical constraints say.
+bool redundancy_analysis::has_independent_values() {
+    const int all_rows = cluster.rows, rank = stepper.rank_test().rank;
+    renumber_rows(cluster, &equation::is_redundancy_candidate);
+    const int relations = cluster.rows, rank_of_relations = stepper.rank_test().rank;
+    renumber_rows(cluster, any_equation);
+    return rank - rank_of_relations == all_rows - relations;
+}
+
 /// Drops rows until those of the last Jacobian no longer depend on each other, and proves that what has gone
 /// follows from the rest.
 bool redundancy_analysis::drop_surplus_rows(bool with_values) {

@@ -41,6 +41,8 @@ public:
     /// Takes out of force all that is said twice and holds, values included, and answers whether the rest is
     /// independent. A cluster for which it is not is of no more use.
     bool drops_repetition();
+    /// Whether no value follows from the other constraints where the members stand.
+    bool has_independent_values();
     /// Whether the other constraints already give a place, direction or radius that a drag holds and is to
     /// move. Where they hold, such a row looks implied, and others with it.
     bool implies_drag_hold();

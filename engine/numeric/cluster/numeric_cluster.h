@@ -45,8 +45,9 @@ enum class iteration_result {
 /// What an analysis accepts besides independent rows and logical constraints that others imply.
 enum class leniency {
     none,
-    repetition,    ///< what repeats others and holds together with them is set aside, also with a value
-    dependent_rows ///< it is enough that all hold together next to the drawing
+    repetition,          ///< what repeats others and holds together with them is set aside, also with a value
+    dependent_relations, ///< all hold together next to the drawing, and no value follows from the rest
+    dependent_rows       ///< it is enough that all hold together next to the drawing
 };
 
 struct analysis_options {
@@ -108,6 +109,9 @@ public:
     virtual bool is_local() const { return false; }
 
     // Analysis and iteration
+
+    /// Whether `solve` has looked for rows to blame, and found a constraint with a value among them.
+    bool blames_values();
 
     /// Gathers the cluster and decides whether it can be solved; moves nothing. `ratio`, when given,
     /// receives the smallest singular value of an accepted system over the largest.

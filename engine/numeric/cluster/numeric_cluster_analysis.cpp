@@ -151,7 +151,7 @@ private:
 
         // An earlier analysis may have left its last trial in the shared values.
         cluster.begin_stage_members();
-        if (options.accepts == leniency::dependent_rows)
+        if (options.accepts >= leniency::dependent_relations)
             return all_hold_together() ? analysis_result::accepted : analysis_result::refused;
         // A drawing is full of special positions; the rank that matters is the one next to them.
         start_values drawn;
@@ -189,6 +189,9 @@ private:
         settle_dependent_rows(stepper);
         if (!stepper.converged(accuracy::resolution))
             return false;
+        if (options.accepts == leniency::dependent_relations &&
+            !redundancy_analysis(stepper).has_independent_values())
+            return false;
         // At a mere double root, all rows take the freedoms that were counted for them. Of surplus rows none
         // can.
         const int surplus_rows = std::max(cluster.rows - cluster.unknowns, 0);
@@ -212,7 +215,7 @@ private:
     bool is_refused_by_counting() const {
         // Whether dependent rows hold together is found by solving them, however many there are.
         const bool has_surplus_rows =
-            cluster.rows > cluster.unknowns && options.accepts != leniency::dependent_rows;
+            cluster.rows > cluster.unknowns && options.accepts < leniency::dependent_relations;
         if (has_surplus_rows && !options.allow_partial && options.accepts != leniency::repetition &&
             !is_dragged_despite_surplus())
             return true;
@@ -289,6 +292,19 @@ private:
 };
 
 } // namespace
+
+bool numeric_cluster::blames_values() {
+    if (row_flags.empty())
+        return false;
+    bool any = false;
+    for_each_equation([&](const equation &member) {
+        if (!member.has_rows() || member.is_redundancy_candidate())
+            return;
+        const auto first = row_flags.begin() + member.first_row;
+        any |= std::count(first, first + member.row_count, false) > 0;
+    });
+    return any;
+}
 
 analysis_result numeric_cluster::solve(double *ratio, analysis_options options) {
     gather();
