@@ -37,6 +37,7 @@ enum reset_option : unsigned {
 
 /// What the plan of a drag does with the dragged geometry.
 enum class drag_plan {
+    carried,            ///< moves it by its motion, as all that is free does, and solves nothing
     held,               ///< holds it at its targets, and loosens it as far as the count of freedoms demands
     held_as_one_system, ///< the same, with all that hangs on it solved together
     pulled              ///< pulls it towards them, in one system with all that hangs on it
@@ -413,6 +414,10 @@ private:
 
     // Listed geometry (node_graph_moves.cpp)
 
+    bool move_each(listed_geometries listed, std::span<const listed_move> moves, solve_mode mode);
+    bool move_by_dragging(listed_geometries listed, solve_mode mode);
+    bool evaluate_from_result(listed_geometries listed, bool stays);
+    bool has_flexible_spline();
     void prepare_listed_nodes(listed_geometries listed);
     bool listed_numbering_intact(listed_geometries listed) const;
     void settle_listed_nodes();
@@ -453,12 +458,16 @@ private:
     void nudge_listed(listed_geometries listed);
     /// Loosens the dragged geometries, the last one first, until the plan is complete.
     void distribute_drag(listed_geometries listed);
+    /// Answers as `solve_drag` does. A step that cannot be made is taken back.
+    std::optional<double> make_drag_step(listed_geometries listed, const drag_settings &settings,
+                                         bool continues, report_basis basis);
     bool continues_drag(listed_geometries listed, const drag_settings &settings) const;
     report_basis resume_drag();
     /// With `past` it is made where the drag began.
     bool plan_drag(listed_geometries listed, const drag_settings &settings, drag_plan plan,
                    const drag_history *past = nullptr);
     bool asks_for_other_plan(listed_geometries listed, double missed);
+    bool can_be_carried(listed_geometries listed);
     bool is_worth_one_system(listed_geometries listed);
     bool has_collapsed_circle();
     bool turns_tangency_over();
@@ -466,8 +475,11 @@ private:
                                          report_basis basis, double missed);
     bool change_plan(listed_geometries listed, const drag_settings &settings, report_basis basis,
                      drag_plan plan);
+    void show_motions_in_plan();
     bool is_impossible_step(listed_geometries listed);
     void take_step_back();
+    /// Answers 0, or infinity when that breaks a connection.
+    double carry(listed_geometries listed, const drag_settings &settings);
     std::optional<double> solve_drag(listed_geometries listed, const drag_settings &settings);
     void perturb_drag_targets();
     bool scan_drag(listed_geometries listed, bool one_matrix);

@@ -199,6 +199,59 @@ bool could_come_nearer(listed_geometries listed, bool has_bounded_sizes) {
            (dragged.is_point_or_circle() && (has_bounded_sizes || !is_pulled(dragged)));
 }
 
+/// Whether one system may bring the listed geometry nearer to its targets.
+bool can_be_pulled(listed_geometries listed) {
+    // Only the drag itself moves what is held, no plan reaches a radius below zero, and a scalable set would
+    // rather shrink to nothing than stop a pull.
+    const auto is_hopeless = [](const listed_geometry &entry) {
+        const g_node *set = entry.geometry->owning_set();
+        return entry.geometry->is_held() ||
+               (changes_radius(entry.type) && entry.value && *entry.value <= linear_resolution()) ||
+               (set && set->kind() == GRX_SCALABLE_SET && !entry.geometry->is_line());
+    };
+    // No point of a free-form curve can be pulled but its ends.
+    const auto has_place_to_pull = [](const listed_geometry &entry) {
+        return !moves_by_transform(entry.type) || entry.geometry->has_position_kind() ||
+               entry.geometry->is_line();
+    };
+    return current_options().solve_non_algebraic && std::ranges::none_of(listed, is_hopeless) &&
+           std::ranges::any_of(listed, has_place_to_pull);
+}
+
+/// No point of a line can be pulled, but those on it take it along.
+bool is_pulled_with(const visited_set<g_node> &listed, const g_node &geometry) {
+    if (!geometry.is_line())
+        return true;
+    for (const link_end *end : geometry.links.all())
+        if (end->type() == GRX_COINCIDENT && end->far_node()->is_point() && listed.contains(end->far_node()))
+            return true;
+    return false;
+}
+
+/// What is held is loosened one after the other, with a plan for each.
+bool takes_long_to_hold(listed_geometries listed) {
+    constexpr std::size_t most_held_geometries = 16;
+    if (listed.size() <= most_held_geometries || !move_as_one(listed) || !can_be_pulled(listed))
+        return false;
+    visited_set<g_node> selected;
+    for (const listed_geometry &entry : listed)
+        selected.insert(entry.geometry);
+    const auto follows = [&selected](const listed_geometry &entry) {
+        return is_pulled_with(selected, *entry.geometry);
+    };
+    return std::ranges::all_of(listed, follows);
+}
+
+/// Whether the connection leads from free to held geometry, by more than a direction.
+bool is_tied_to_held(const connector &connection) {
+    const d_node *dimension = connection.as_d_node();
+    if (!dimension || dimension->is_angular_type())
+        return false;
+    const g_node *first = dimension->end_node_1, *third = dimension->third_geometry();
+    return first->is_held() != dimension->end_node_2->is_held() ||
+           (third && third->is_held() != first->is_held());
+}
+
 bool has_followed(const listed_geometry &entry, drag_request request) {
     return !is_unsolved(entry) && (request != GRX_DRAG_SPECIFIC || has_reached_target(entry));
 }
@@ -246,22 +299,12 @@ drag_outcome node_graph::dynamic_evaluate_core(listed_geometries listed, const d
 
     const bool continues = continues_drag(listed, settings);
     const report_basis basis = continues ? resume_drag() : REPORT_AGAINST_OLDER;
-    if (!continues)
-        has_chosen_drag_plan_ = false;
-    std::optional<double> missed;
-    if (continues || plan_drag(listed, settings, drag_plan::held))
-        missed = solve_drag(listed, settings);
-    if (missed && asks_for_other_plan(listed, *missed))
-        missed = try_other_plan(listed, settings, basis, *missed);
+    const std::optional<double> missed = make_drag_step(listed, settings, continues, basis);
     if (!missed) {
         abandon_evaluation();
         return {};
     }
-    // A step that cannot be made moves nothing, not even what is held and was moved by the drag itself.
     const bool is_impossible = std::isinf(*missed);
-    if (is_impossible)
-        take_step_back();
-
     const bool followed = !is_impossible && std::ranges::all_of(listed, [&](const listed_geometry &entry) {
         return has_followed(entry, settings.request);
     });
@@ -272,6 +315,26 @@ drag_outcome node_graph::dynamic_evaluate_core(listed_geometries listed, const d
     if (continues)
         flag_parameters_changed();
     return {continues, followed && result != VERDICT_TAKEN_BACK ? GRX_DRAG_SUCCEEDED : GRX_DRAG_FAILED};
+}
+
+std::optional<double> node_graph::make_drag_step(listed_geometries listed, const drag_settings &settings,
+                                                 bool continues, report_basis basis) {
+    const drag_plan first_to_solve = takes_long_to_hold(listed) ? drag_plan::pulled : drag_plan::held;
+    if (!continues)
+        has_chosen_drag_plan_ = false;
+    std::optional<double> missed;
+    if (continues ||
+        plan_drag(listed, settings, can_be_carried(listed) ? drag_plan::carried : first_to_solve))
+        missed = solve_drag(listed, settings);
+    if (missed && drag_plan_ == drag_plan::carried && std::isinf(*missed))
+        missed = change_plan(listed, settings, basis, first_to_solve) ? solve_drag(listed, settings)
+                                                                      : std::nullopt;
+    if (missed && asks_for_other_plan(listed, *missed))
+        missed = try_other_plan(listed, settings, basis, *missed);
+    // A step that cannot be made moves nothing, not even what is held and was moved by the drag itself.
+    if (missed && std::isinf(*missed))
+        take_step_back();
+    return missed;
 }
 
 void node_graph::narrow_to_drag(listed_geometries listed, const drag_settings &settings) {
@@ -325,7 +388,7 @@ bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settin
         entry.geometry->set_drag_code(entry.type);
     if (holds_place_only)
         listed.front().geometry->drag->role = DRAG_TIE_LOOSENED;
-    const bool completed = distribute(listed) && !check_abort();
+    const bool completed = (plan == drag_plan::carried || distribute(listed)) && !check_abort();
     if (completed)
         reset_transforms();
     else
@@ -339,33 +402,45 @@ bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settin
 /// others free than were counted. Then the drag pulls, for as long as its targets are out of reach.
 bool node_graph::asks_for_other_plan(listed_geometries listed, double missed) {
     const bool is_out_of_reach = missed > linear_resolution();
-    if (has_chosen_drag_plan_ || (drag_plan_ == drag_plan::held) != is_out_of_reach)
+    if (has_chosen_drag_plan_ || drag_plan_ == drag_plan::carried || takes_long_to_hold(listed) ||
+        (drag_plan_ == drag_plan::held) != is_out_of_reach)
         return false;
     return drag_plan_ != drag_plan::held || ((missed >= miss_when_turned_over() ||
                                               could_come_nearer(listed, bounds_a_size(application_e_list))) &&
                                              is_worth_one_system(listed));
 }
 
-bool node_graph::is_worth_one_system(listed_geometries listed) {
-    // Only the drag itself moves what is held, no plan reaches a radius below zero, and a scalable set would
-    // rather shrink to nothing than stop a pull.
-    const auto is_hopeless = [](const listed_geometry &entry) {
-        const g_node *set = entry.geometry->owning_set();
-        return entry.geometry->is_held() ||
-               (changes_radius(entry.type) && entry.value && *entry.value <= linear_resolution()) ||
-               (set && set->kind() == GRX_SCALABLE_SET && !entry.geometry->is_line());
+/// Whether all that is free is to move as one, holds as it is drawn, and is tied to fixed geometry by
+/// directions alone. Then there is nothing to solve, unless the motion turns it.
+bool node_graph::can_be_carried(listed_geometries listed) {
+    const auto is_moved_alone = [](const listed_geometry &entry) {
+        return moves_by_transform(entry.type) && !changes_radius(entry.type) && !entry.geometry->is_held();
     };
-    // No point of a free-form curve can be pulled but its ends.
-    const auto can_be_pulled = [](const listed_geometry &entry) {
-        return !moves_by_transform(entry.type) || entry.geometry->has_position_kind() ||
-               entry.geometry->is_line();
-    };
-    if (!current_options().solve_non_algebraic || std::ranges::any_of(listed, is_hopeless) ||
-        std::ranges::none_of(listed, can_be_pulled))
+    if (listed.empty() || !std::ranges::all_of(listed, is_moved_alone) || !move_as_one(listed))
         return false;
+    visited_set<g_node> moved;
+    for (const listed_geometry &entry : listed) {
+        moved.insert(entry.geometry);
+        if (g_node *set = entry.geometry->owning_set())
+            moved.insert(set);
+    }
+    const evaluation_mode_scope as_drawn(MODE_DRAWN);
+    bool is_possible = true;
+    for_each_geometry([&](const g_node &geometry) {
+        const g_node *set = geometry.owning_set();
+        is_possible = is_possible && (geometry.is_temporary() || geometry.is_held() ||
+                                      moved.contains(&geometry) || (set && moved.contains(set)));
+    });
+    for_each_application_connection([&is_possible](const connector &connection) {
+        is_possible = is_possible && connection.result_acceptable(true) && !is_tied_to_held(connection);
+    });
+    return is_possible;
+}
+
+bool node_graph::is_worth_one_system(listed_geometries listed) {
     int planned = 0;
     for_each_planned([&](const g_node &) { ++planned; });
-    return planned <= most_pulled_geometries;
+    return planned <= most_pulled_geometries && can_be_pulled(listed);
 }
 
 bool node_graph::has_collapsed_circle() {
@@ -406,6 +481,12 @@ bool node_graph::change_plan(listed_geometries listed, const drag_settings &sett
         history.restore_initial_statuses();
     if (settings.full_preparation)
         history.restore_motions();
+    show_motions_in_plan();
+    return true;
+}
+
+/// Expects a new plan, and the motions since it was made.
+void node_graph::show_motions_in_plan() {
     for_each_geometry([](g_node &geometry) {
         // The plan's own geometry may show that of the application.
         if (const solve_geometry &shown = geometry.shape->source_geometry(); &shown != geometry.shape.get())
@@ -414,7 +495,6 @@ bool node_graph::change_plan(listed_geometries listed, const drag_settings &sett
         geometry.set_shape_flag(true);
     });
     for_each_dimension([](d_node &dimension) { dimension.access->set_help_mode(true); });
-    return true;
 }
 
 void node_graph::nudge_listed(listed_geometries listed) {
@@ -460,6 +540,8 @@ void node_graph::distribute_drag(listed_geometries listed) {
 std::optional<double> node_graph::solve_drag(listed_geometries listed, const drag_settings &settings) {
     if (!apply_chirality_requests())
         return std::nullopt;
+    if (drag_plan_ == drag_plan::carried)
+        return carry(listed, settings);
     const bool scans = step_state_ == STEP_NONE || step_state_ == STEP_OUTDATED;
     if (scans && !scan_drag(listed, settings.one_matrix))
         return std::nullopt;
@@ -482,6 +564,30 @@ std::optional<double> node_graph::solve_drag(listed_geometries listed, const dra
     for (const listed_geometry &entry : listed)
         missed = std::hypot(missed, miss_of(entry));
     return missed;
+}
+
+/// All keeps the status that it had before the drag.
+double node_graph::carry(listed_geometries listed, const drag_settings &settings) {
+    if (!move_as_one(listed))
+        return std::numeric_limits<double>::infinity();
+    prepare_lists(settings.full_preparation ? MODE_RESULT_FROM_START : MODE_RESULT, STAGE_FIRST);
+    std::vector<listed_move> moves;
+    for (const listed_geometry &entry : listed)
+        moves.push_back({entry.geometry, target_of(entry).motion});
+    const scoped_value<std::span<const listed_move>> running(moves_, moves);
+    apply_moves();
+
+    for_each_geometry([](g_node &geometry) {
+        geometry.status = geometry.reported_status;
+        geometry.underdefined_word = geometry.reported_underdefined_word;
+    });
+    bool holds = true;
+    for_each_application_connection([&holds](connector &connection) {
+        connection.set_state(connection.older_state);
+        holds = holds && (connection.d_status() != D_SOLVED || connection.check_satisfied());
+    });
+    all_done_ = true;
+    return holds ? 0.0 : std::numeric_limits<double>::infinity();
 }
 
 /// Whether the step has left all dragged geometry unsolved, has shrunk a circle to nothing, or has broken a
@@ -551,7 +657,8 @@ void node_graph::perturb_drag_targets() {
 }
 
 bool node_graph::drags_several_as_one() const {
-    return is_dragging() && drag_cache_.settings().one_matrix && drag_cache_.dragged_count() > 1;
+    return is_dragging() && (drag_plan_ == drag_plan::carried ||
+                             (drag_cache_.settings().one_matrix && drag_cache_.dragged_count() > 1));
 }
 
 /// Begins a stage with the links open, through which the motion reaches what is glued to the dragged

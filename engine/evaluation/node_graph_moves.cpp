@@ -1,6 +1,7 @@
 #include "engine/evaluation/node_graph.h"
 
 #include "engine/evaluation/call_frame.h"
+#include "engine/evaluation/drag_history.h"
 #include "engine/graph/spreading_functors.h"
 #include "engine/nodes/curves/spline_g_node.h"
 #include "engine/nodes/sets/set_node.h"
@@ -25,6 +26,30 @@ listed_move prepare_move(const listed_geometry &entry) {
             move.motion.offset_2 = *entry.second_value - shape.ellipse_minor_radius(false);
     }
     return move;
+}
+
+/// Whether all is to move by one motion, and to keep its size and shape.
+bool asks_for_one_motion(listed_geometries listed) {
+    const auto moves_alike = [&](const listed_geometry &entry) {
+        return entry.matrix && !entry.value && !entry.second_value &&
+               entry.motion() == listed.front().motion();
+    };
+    return !listed.empty() && std::ranges::all_of(listed, moves_alike);
+}
+
+/// Puts the motion up to now into the result, as an undo expects it.
+void count_from_drawing(g_node &geometry, const transform &motion) {
+    geometry.shape->reset_main_transforms();
+    geometry.shape->set_current_transform(motion);
+}
+
+void count_from_drawing(curve_handle &help) {
+    const curve_handle reached = help;
+    help.reset_displacements();
+    if (help.is_plane_point())
+        help.move_to_point(reached.point());
+    else
+        help.move_to_parameter(reached.parameter());
 }
 
 /// Applies `operation` to a geometry and, unless it is held, to its images.
@@ -166,26 +191,87 @@ m_and_e_result node_graph::move_and_evaluate_core(listed_geometries listed, solv
     if (refuse_unusable_input())
         return GRX_M_AND_E_FAILED;
 
+    std::vector<listed_move> moves;
+    std::ranges::transform(listed, std::back_inserter(moves), prepare_move);
+    const bool as_one = asks_for_one_motion(listed) && !has_flexible_spline();
+    if (!(as_one ? move_by_dragging(listed, mode) : move_each(listed, moves, mode))) {
+        abandon_evaluation();
+        return GRX_M_AND_E_FAILED;
+    }
+    if (apply_results(REPORT_AGAINST_OLDER) != VERDICT_SOLVED)
+        return GRX_M_AND_E_FAILED;
+    return std::ranges::equal(listed, moves, moved_exactly) ? GRX_M_AND_E_SOLVED_EXACTLY : GRX_M_AND_E_SOLVED;
+}
+
+/// Lets all solving start from where each is to go.
+bool node_graph::move_each(listed_geometries listed, std::span<const listed_move> moves, solve_mode mode) {
     solve_mode_ = mode;
     reset_state();
     kind_ = KIND_MOVE;
     set_evaluation_mode(MODE_RESULT);
     prepare_fresh();
-    std::vector<listed_move> moves;
-    std::ranges::transform(listed, std::back_inserter(moves), prepare_move);
-    const scoped_value<std::span<const listed_move>> running(moves_, moves);
-
-    if (!make_plan(listed) || !solve_first_stage(MODE_TRIAL) ||
-        !solve_last_stage(MODE_RESULT, STAGE_SECOND)) {
-        abandon_evaluation();
-        return GRX_M_AND_E_FAILED;
-    }
+    const scoped_value running(moves_, moves);
+    if (!make_plan(listed) || !solve_first_stage(MODE_TRIAL) || !solve_last_stage(MODE_RESULT, STAGE_SECOND))
+        return false;
     assign_statuses();
     settle_listed_nodes();
     lacks_first_stage_ = false;
-    if (apply_results(REPORT_AGAINST_OLDER) != VERDICT_SOLVED)
-        return GRX_M_AND_E_FAILED;
-    return std::ranges::equal(listed, moves, moved_exactly) ? GRX_M_AND_E_SOLVED_EXACTLY : GRX_M_AND_E_SOLVED;
+    return true;
+}
+
+/// What moves by one motion keeps its shape in a drag, of which this is a single step. The evaluation that
+/// follows moves nothing more, but tells how well defined all is.
+bool node_graph::move_by_dragging(listed_geometries listed, solve_mode mode) {
+    if (!make_drag_step(listed, {.mode = mode, .full_preparation = true}, false, REPORT_AGAINST_OLDER))
+        return false;
+    const bool is_solved = apply_results(REPORT_AGAINST_OLDER) == VERDICT_SOLVED;
+    return evaluate_from_result(listed, is_solved);
+}
+
+/// The plan is made where the last solve shows the geometry, of which the application has not heard yet. In
+/// the end both motions are one.
+bool node_graph::evaluate_from_result(listed_geometries listed, bool stays) {
+    swap_statuses(REPORT_AGAINST_OLDER);
+    set_evaluation_mode(MODE_RESULT);
+    for_each_geometry([](g_node &geometry) { geometry.reset_saved_transforms_and_level(STAGE_SECOND); });
+    for_each_dimension([](d_node &dimension) { dimension.release_after_solve(STAGE_SECOND); });
+    set_evaluation_mode(MODE_RESULT_FROM_START);
+    const drag_history history(*this);
+
+    reset_state();
+    kind_ = KIND_MOVE;
+    prepare_fresh(&history);
+    if (!make_plan(listed))
+        return false;
+    history.restore_motions();
+    show_motions_in_plan();
+    if (!solve_first_stage(MODE_TRIAL_FROM_START) || !solve_last_stage(MODE_RESULT_FROM_START, STAGE_SECOND))
+        return false;
+    assign_statuses();
+    settle_listed_nodes();
+
+    for_each_geometry([stays](g_node &geometry) {
+        if (!geometry.is_auxiliary_node())
+            count_from_drawing(geometry, stays ? geometry.shape->way_back() : geometry.current_transform());
+    });
+    for_each_dimension([](d_node &dimension) {
+        for (const g_node *end : {dimension.end_node_1, dimension.end_node_2})
+            if (curve_handle *help = dimension.access->help_handle(*end->shape))
+                count_from_drawing(*help);
+    });
+    set_evaluation_mode(MODE_RESULT);
+    lacks_first_stage_ = true;
+    return true;
+}
+
+/// The shape of one lies in control points, which a new plan finds where they are drawn.
+bool node_graph::has_flexible_spline() {
+    bool found = false;
+    for_each_geometry([&found](g_node &geometry) {
+        const spline_g_node *spline = geometry.as_spline();
+        found |= spline && spline->rigidity() != GRX_BS_RIGIDITY_RIGID;
+    });
+    return found;
 }
 
 /// Does nothing outside a move, and nothing more when it is repeated.

@@ -300,6 +300,8 @@ void dimension_value_access::settle_help_for(const solve_geometry &shape, bool t
 void dimension_value_access::load_help(help_end &help) {
     if ((record && record->give_help(&help.handle, help.shape)) || !application)
         return;
+    // It lies on the curve where the application has drawn that.
+    const evaluation_mode_scope as_drawn(MODE_DRAWN);
     if (takes_help_parameter(help.shape))
         help.handle.set_parameter(frustum::dimension_parameter(application, help.shape.application_geometry));
     else if (const std::optional<vector2> point = application_help_point(application, help.shape))

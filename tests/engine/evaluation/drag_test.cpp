@@ -228,6 +228,8 @@ TEST(drag, a_circle_rolls_along_its_line_and_takes_a_radius_unless_it_has_one) {
 TEST(move, the_answer_tells_whether_the_target_was_reached) {
     linkage drawing;
     EXPECT_EQ(drawing.move(drawing.c, motion({1.0, 1.0})), GRX_M_AND_E_SOLVED);
+    expect_at(drawing.c, {10.0, std::sqrt(26.0)});
+    drawing.engine().undo_evaluation(GRX_UNDO_TO_INITIAL);
     expect_at(drawing.c, {9.0, 5.0});
     EXPECT_EQ(drawing.move(drawing.c, motion({}, -0.17453292519943295, {10.0, 0.0}), GRX_MINIMUM_MOVE_SOLVE),
               GRX_M_AND_E_SOLVED_EXACTLY);
