@@ -38,11 +38,8 @@ bool is_handled(const d_node &connection) {
     // What acts through connections of its own, and has none here, has nothing to be measured at.
     if (connection.type == GRX_NORMAL || connection.distance_direction().is_directed())
         return false;
-    if (connection.has_flag(D_OFFSET_FAMILY))
+    if (connection.has_flag(D_OFFSET_FAMILY) || connection.hub_of())
         return true;
-    if (const hub_node *hub = connection.hub_of())
-        return has_equations(*hub->end_1_geometry()) && has_equations(*hub->end_2_geometry()) &&
-               has_equations(*hub->third_geometry());
     return has_equations(*connection.first_end_node()) && has_equations(*connection.second_end_node()) &&
            (general_equation::quantity_of(connection) || curve_distance_equation::serves(connection) ||
             curve_relation_equation::serves(connection) || is_fixed_link(connection) ||

@@ -65,6 +65,7 @@ TEST_F(geometry_queries_test, circles_that_touch_from_inside_are_not_coincident)
     const solve_circle small({1, 0}, 2), large({0, 0}, 3);
     EXPECT_DOUBLE_EQ(measure_dimension(small, large, GRX_COINCIDENT), -2.0);
     EXPECT_DOUBLE_EQ(measure_dimension(large, small, GRX_COINCIDENT), 2.0);
+    EXPECT_DOUBLE_EQ(measure_dimension(small, large, GRX_EQUAL_RADIUS), -1.0);
 }
 
 TEST_F(geometry_queries_test, crossings_lie_on_both_geometries_and_follow_the_start) {
