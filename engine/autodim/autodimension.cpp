@@ -19,33 +19,71 @@ bool is_evaluated(const dimension_system_impl &instance) {
     return any_ready;
 }
 
-/// A candidate is offered only when the sketch solves with it no worse than before. One that crosses a
-/// freedom at a very flat angle would solve, but somewhere else.
-bool apply_autodimensions(proposal_session &session, dimension_candidates &candidates) {
-    const int problems = session.problem_count();
-    const bool must_stay = session.partition().solution_is_drawing();
-    while (!candidates.heap.empty() && session.solve()) {
-        const candidate best = candidates.heap.pop_candidate();
-        if (!candidates.is_possible(best))
-            continue;
-
-        connector &made = session.make_node(best);
-        if (!session.solve())
-            break;
-        const bool is_sound = made.public_status == D_SOLVED && session.problem_count() <= problems &&
-                              (!must_stay || session.partition().solution_is_drawing());
-        if (!is_sound || !session.offer(made, best)) {
-            session.remove_node(made);
-            continue;
-        }
-        if (!session.solve())
-            break;
-        session.report_statuses();
-        if (session.is_fully_defined())
-            break;
+/// Offers the application one candidate after the other until no freedom is left.
+class dimension_proposals {
+public:
+    dimension_proposals(proposal_session &session, dimension_candidates &candidates)
+        : session_(session), candidates_(candidates), problems_(session.problem_count()),
+          must_stay_(session.partition().solution_is_drawing()) {
+        while (!candidates.heap.empty())
+            ranked_.push_back(candidates.heap.pop_candidate());
     }
-    return session.solve();
-}
+
+    /// False after an abort.
+    bool run() {
+        while (next_ < ranked_.size() && session_.solve())
+            if (accepts_one_of(take_possible()) && session_.solve()) {
+                session_.report_statuses();
+                if (session_.is_fully_defined())
+                    break;
+            }
+        return session_.solve();
+    }
+
+private:
+    /// To try a candidate costs the solution that tells which are possible. So it is asked about several at
+    /// once, the more of them the longer none has been accepted.
+    std::vector<std::size_t> take_possible() {
+        std::vector<std::size_t> possible;
+        for (; next_ < ranked_.size() && possible.size() < look_ahead_; ++next_)
+            if (candidates_.is_possible(ranked_[next_]))
+                possible.push_back(next_);
+        look_ahead_ *= 2;
+        return possible;
+    }
+
+    bool accepts_one_of(const std::vector<std::size_t> &possible) {
+        for (const std::size_t tried : possible)
+            if (accepts(ranked_[tried])) {
+                // The others have been judged without it.
+                next_ = tried + 1;
+                look_ahead_ = 1;
+                return true;
+            }
+        return false;
+    }
+
+    /// A candidate is offered only when the sketch solves with it no worse than before. One that crosses a
+    /// freedom at a very flat angle would solve, but somewhere else.
+    bool accepts(const candidate &entry) {
+        if (check_abort())
+            return false;
+        connector &made = session_.make_node(entry);
+        if (session_.solve() && made.public_status == D_SOLVED && session_.problem_count() <= problems_ &&
+            (!must_stay_ || session_.partition().solution_is_drawing()) && session_.offer(made, entry))
+            return true;
+        session_.remove_node(made);
+        return false;
+    }
+
+    proposal_session &session_;
+    dimension_candidates &candidates_;
+    const int problems_;
+    const bool must_stay_;
+    std::vector<candidate> ranked_; ///< the best first
+    std::size_t next_ = 0;
+    std::size_t look_ahead_ = 1;
+};
 
 } // namespace
 
@@ -67,7 +105,7 @@ autodim_result autodimension(dimension_system_impl &instance) {
     const bool has_found = masks.empty()
                                ? candidates.find_all(geometries)
                                : autodimension_by_masks(masks, session.partition(), geometries, candidates);
-    if (!has_found || !apply_autodimensions(session, candidates))
+    if (!has_found || !dimension_proposals(session, candidates).run())
         return GRX_AUTODIM_ABORTED;
     session.report_statuses();
     return GRX_AUTODIM_COMPLETED;
