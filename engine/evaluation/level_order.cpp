@@ -93,13 +93,24 @@ bool takes_radius_from_others(const g_node *geometry) {
     return geometry->is_circle_kind() && !geometry->is_free_circle();
 }
 
+/// Whether the circle is as large as another, and neither radius is given.
+bool shares_loose_radius(const g_node &circle) {
+    if (!circle.is_circle_kind() || circle.radius_freedoms() > 0)
+        return false;
+    for (const link_end *end : circle.links.enabled())
+        if (end->type() == GRX_EQUAL_RADIUS && end->far_node()->radius_freedoms() == 0 &&
+            !end->far_node()->is_held())
+            return true;
+    return false;
+}
+
 /// Whether the geometry has to fit circles of one radius, which may be any. The first of these to be placed
 /// would keep the one that is drawn, and leave the others no room when a value changes.
 bool rests_on_shared_radius(g_node &geometry) {
     const link_stack links = involved_links(geometry);
     const auto is_at_rim = [](const link_end *end) {
         return end->type() != GRX_EQUAL_RADIUS && !end->treats_node_as_point() &&
-               takes_radius_from_others(end->owner_node());
+               shares_loose_radius(*end->owner_node());
     };
     return !geometry.top_owner()->is_dragging() && std::ranges::any_of(links, is_at_rim) &&
            std::ranges::count(links, GRX_EQUAL_RADIUS, &link_end::type) + 1 < links.size();
