@@ -170,7 +170,7 @@ private:
     void stop_at_bounds() {
         // All may have to be held. But of two that exclude each other one leads to the other for ever.
         for (int left = cluster_.bound_count(); is_solved(); --left) {
-            const connector *exceeded = hold_exceeded_bound(cluster_);
+            const connector *exceeded = hold_exceeded_bounds(cluster_);
             if (!exceeded)
                 return;
             if (left == 0) {

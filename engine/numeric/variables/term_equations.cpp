@@ -12,8 +12,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <numbers>
+#include <unordered_set>
 
 namespace sketch_solver {
 namespace {
@@ -58,6 +60,33 @@ void add_bound_derivative(numeric_cluster &cluster, const v_node &variable, int 
         jacobian(row, var_column(*record, 0)) += 1.0;
         bound_step(variable, *record, step_bounds);
     }
+}
+
+/// Of the dimension that the variable is tied to.
+std::vector<const g_node *> movable_ends(const v_node &variable) {
+    std::vector<const g_node *> ends;
+    const connector *tied = variable.dimension();
+    if (const d_node *dimension = tied ? tied->as_d_node() : nullptr)
+        for (const g_node *end : {dimension->end_node_1, dimension->end_node_2})
+            if (!end->is_plainly_fixed())
+                ends.push_back(end);
+    return ends;
+}
+
+/// Of those that are not held yet; the one that is exceeded most comes first.
+std::vector<const inequality_node *> exceeded_bounds(const numeric_cluster &cluster) {
+    std::vector<std::pair<double, const inequality_node *>> exceeded;
+    for (const constraint_record &record : cluster.constraints)
+        if (const e_node *stated = record.connection->as_e_node(); stated && stated->is_inequality() &&
+                                                                   !cluster.held_bounds.contains(stated) &&
+                                                                   !stated->check_satisfied())
+            if (const double beyond = stated->residual().value_or(0.0); beyond > 0.0)
+                exceeded.emplace_back(beyond, static_cast<const inequality_node *>(stated));
+    std::ranges::stable_sort(exceeded, std::greater(), &std::pair<double, const inequality_node *>::first);
+    std::vector<const inequality_node *> bounds;
+    for (const auto &[beyond, bound] : exceeded)
+        bounds.push_back(bound);
+    return bounds;
 }
 
 } // namespace
@@ -257,25 +286,26 @@ void held_bound_equation::add_derivatives(sparse_matrix &jacobian, dense_vector 
     add_bound_derivative(cluster, variable, first_row, jacobian, step_bounds);
 }
 
-const connector *hold_exceeded_bound(numeric_cluster &cluster) {
-    const inequality_node *worst = nullptr;
-    double most = 0.0;
-    for (const constraint_record &record : cluster.constraints) {
-        const e_node *stated = record.connection->as_e_node();
-        if (!stated || !stated->is_inequality() || cluster.held_bounds.contains(stated))
-            continue;
-        if (const double beyond = stated->residual().value_or(0.0);
-            beyond > most && !stated->check_satisfied()) {
-            worst = static_cast<const inequality_node *>(stated);
-            most = beyond;
-        }
-    }
-    if (!worst)
+const connector *hold_exceeded_bounds(numeric_cluster &cluster) {
+    const std::vector<const inequality_node *> exceeded = exceeded_bounds(cluster);
+    if (exceeded.empty())
         return nullptr;
     if (cluster.gives_way_to_bounds)
         cluster.held_bounds.clear();
-    cluster.held_bounds.emplace(worst, *worst->nearest_bound());
-    return worst;
+
+    const bool holds_one = cluster.drag || cluster.gives_way_to_bounds;
+    std::unordered_set<const g_node *> moved;
+    for (const inequality_node *bound : exceeded) {
+        const std::vector<const g_node *> ends = movable_ends(*bound->variable());
+        const auto is_moved = [&moved](const g_node *end) { return moved.contains(end); };
+        if (std::ranges::any_of(ends, is_moved))
+            continue;
+        cluster.held_bounds.emplace(bound, *bound->nearest_bound());
+        moved.insert(ends.begin(), ends.end());
+        if (holds_one)
+            break;
+    }
+    return exceeded.front();
 }
 
 bool hold_reached_bound(numeric_cluster &cluster) {

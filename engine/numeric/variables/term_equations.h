@@ -71,8 +71,10 @@ private:
 };
 
 /// Enters the bound that is exceeded most, of those not held yet, in `held_bounds`, and answers its
-/// inequality; null when there is none. A drag that gives way to bounds has room for one.
-const connector *hold_exceeded_bound(numeric_cluster &cluster);
+/// inequality; null when there is none. With it go others between different geometry, since a large cluster
+/// cannot be solved once for each; but a drag holds one after the other, and one that gives way has room for
+/// no second.
+const connector *hold_exceeded_bounds(numeric_cluster &cluster);
 
 /// Enters a bound that the values stand at; false when there is none.
 bool hold_reached_bound(numeric_cluster &cluster);
