@@ -469,7 +469,8 @@ private:
     bool asks_for_other_plan(listed_geometries listed, double missed);
     bool can_be_carried(listed_geometries listed);
     bool is_worth_one_system(listed_geometries listed);
-    bool has_collapsed_circle();
+    template <class Test>
+    bool has_any_geometry(const Test &test);
     bool turns_tangency_over();
     std::optional<double> try_other_plan(listed_geometries listed, const drag_settings &settings,
                                          report_basis basis, double missed);

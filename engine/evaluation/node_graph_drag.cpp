@@ -108,13 +108,26 @@ bool has_reached_target(const listed_geometry &entry) {
     return are_identical(asked, shape);
 }
 
-/// Whether the present stage has shrunk a circle to nothing.
-bool has_collapsed(const g_node &geometry) {
-    const auto is_tiny = [&] { return geometry.shape->circle_radius() < 10.0 * linear_resolution(); };
-    if (geometry.kind() != GRX_CIRCLE || !is_tiny())
+/// Whether something holds that did not hold before the present stage.
+template <class Test>
+bool has_become(const Test &is_so) {
+    if (!is_so())
         return false;
     const evaluation_mode_scope before_the_stage(MODE_DRAWN);
-    return !is_tiny();
+    return !is_so();
+}
+
+/// Whether the present stage has shrunk a circle to nothing.
+bool has_collapsed(const g_node &geometry) {
+    return geometry.kind() == GRX_CIRCLE &&
+           has_become([&] { return geometry.shape->circle_radius() < 10.0 * linear_resolution(); });
+}
+
+/// As far as a corner goes when the tangents that meet there become parallel. What a construction uses may
+/// lie anywhere.
+bool is_thrown_away(const g_node &geometry) {
+    return geometry.has_position_kind() && !geometry.is_temporary() &&
+           has_become([&] { return !geometry.shape->is_within(model_size()); });
 }
 
 bool is_unsolved(const listed_geometry &entry) { return entry.geometry->radius_chain_unsolved(); }
@@ -443,9 +456,10 @@ bool node_graph::is_worth_one_system(listed_geometries listed) {
     return planned <= most_pulled_geometries && can_be_pulled(listed);
 }
 
-bool node_graph::has_collapsed_circle() {
+template <class Test>
+bool node_graph::has_any_geometry(const Test &test) {
     bool found = false;
-    sweep_geometry([&](const g_node &geometry) { found |= has_collapsed(geometry); });
+    sweep_geometry([&](const g_node &geometry) { found = found || test(geometry); });
     return found;
 }
 
@@ -590,13 +604,15 @@ double node_graph::carry(listed_geometries listed, const drag_settings &settings
     return holds ? 0.0 : std::numeric_limits<double>::infinity();
 }
 
-/// Whether the step has left all dragged geometry unsolved, has shrunk a circle to nothing, or has broken a
-/// dimension that held before it.
+/// Whether the step has left all dragged geometry unsolved, has shrunk a circle to nothing, has thrown
+/// something out of the model's space, or has broken a dimension that held before it.
 bool node_graph::is_impossible_step(listed_geometries listed) {
     if (listed.empty() || std::ranges::all_of(listed, is_unsolved))
         return !listed.empty();
     // What is pulled has other ways, and grows again when the drag comes back.
-    if (drag_plan_ == drag_plan::held && has_collapsed_circle())
+    if (drag_plan_ == drag_plan::held && has_any_geometry(has_collapsed))
+        return true;
+    if (has_any_geometry(is_thrown_away))
         return true;
     // What no plan solves breaks without any failure: the dimensions between held geometry, and those that
     // the plan, perhaps under another form, counts as surplus.
@@ -630,7 +646,7 @@ bool node_graph::scan_drag(listed_geometries listed, bool one_matrix) {
         disable_links();
         if (!run_node_step(PASS_SCAN))
             return false;
-        if (all_done_ && !has_collapsed_circle())
+        if (all_done_ && !has_any_geometry(has_collapsed))
             break;
     }
     check_results(STAGE_FIRST);
