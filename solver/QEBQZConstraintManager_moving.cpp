@@ -255,12 +255,17 @@ public:
             for (const QEBQZGeometryH &parent : parents)
                 append_if_movable(parent);
         }
+        int held_ends = 0;
+        int free_ends = 0;
         if (with_ends && is_bounded_curve(geometry))
             for (const QEB2DCstType limit : {QEB2DCstType::RelimitBegin, QEB2DCstType::RelimitEnd})
                 if (const QEBQZConstraintH tie = QEBQZConstraintIterator::Find(geometry, limit);
                     !tie.IsNull())
-                    append_if_movable(tie->GetElem2());
-        append(geometry);
+                    ++(append_if_movable(tie->GetElem2()) ? free_ends : held_ends);
+        // An edge can only turn about a fixed end, and is dragged by the other.
+        const bool hangs_on_one_end = is_bounded_line(geometry) && held_ends == 1 && free_ends == 1;
+        if (!hangs_on_one_end)
+            append(geometry);
     }
 
     const QEBListValQEBQZGeometryH &members() const { return _members; }
@@ -273,9 +278,12 @@ private:
             if (set.GetGeometry(i, member) == S_OK)
                 append_if_movable(member);
     }
-    void append_if_movable(const QEBQZGeometryH &geometry) {
-        if (QEBQZConstraintManager::IsMovable(geometry))
+    /// Answers whether it is movable.
+    bool append_if_movable(const QEBQZGeometryH &geometry) {
+        const bool is_movable = QEBQZConstraintManager::IsMovable(geometry);
+        if (is_movable)
             append(geometry);
+        return is_movable;
     }
     void append(const QEBQZGeometryH &geometry) {
         if (!geometry->IsProcedural() && _seen.insert(geometry.Get()).second)

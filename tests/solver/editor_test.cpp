@@ -433,6 +433,22 @@ TEST_F(moving, a_group_without_outside_constraints_is_scaled_only_while_it_has_n
     EXPECT_TRUE(is_at(end, 20, 0));
 }
 
+TEST_F(moving, an_edge_on_a_fixed_end_is_dragged_by_the_other) {
+    const auto hinge = point(0, 0), corner = point(0, 20), far = point(60, 0);
+    const auto edge = side(hinge, corner);
+    side(corner, far);
+    relate(Reference, hinge);
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(editor().SetGroup({edge}, 1), S_OK);
+    QEBQZMathPoint last = far->GetPoint();
+    for (int step = 1; step <= 30; ++step) {
+        ASSERT_EQ(drag_by(-4 * step, -2 * step), S_OK);
+        EXPECT_TRUE(is_at(corner, -4 * step, 20 - 2 * step));
+        EXPECT_LT(far->GetPoint().DistanceTo(last), 5.0) << "farther than the mouse";
+        last = far->GetPoint();
+    }
+}
+
 TEST_F(moving, one_circle_can_change_its_radius) {
     const auto ring = circle(0, 5, 5);
     relate(Tangency, ring, horizontal());
