@@ -22,6 +22,9 @@ constexpr int most_steps_if_small = 300;
 constexpr int most_unknowns_if_small = 40;
 constexpr int most_corrections = 8;
 
+/// Multipliers settle within a few steps or, where a contact point makes rows depend on each other, never.
+constexpr int most_unsettled = 8;
+
 // The damping compares with the curvature 2 of the objective. It never vanishes: it is what keeps the
 // freedoms that the drag does not need where they are.
 constexpr double least_damping = 1e-6;
@@ -51,16 +54,20 @@ iteration_result drag_driver::run() {
     const int step_limit = unknowns <= most_unknowns_if_small ? most_steps_if_small : most_steps;
     int steps = 0;
     int steps_at_release = -1;
+    int unsettled = 0;
     while (damping < most_damping) {
         if (steps == step_limit || check_abort() || !find_step())
             return iteration_result::failed;
         const bool stationary = step_length() <= linear_resolution();
-        if (stationary && !has_settled_multipliers()) {
+        unsettled = stationary && !has_settled_multipliers() ? unsettled + 1 : 0;
+        if (unsettled > 0 && unsettled <= most_unsettled) {
             std::copy_n(solution.begin() + unknowns, rows, multipliers.begin());
             ++steps;
             continue;
         }
-        const bool taken = step_curvature() > 0.0 && try_step();
+        const bool taken = curvature_along(solution) > 0.0 && try_step();
+        if (stationary && leave_dead_centre())
+            continue;
         if (stationary) {
             // A radius that was in the way at first may want to grow now that the rest has moved.
             if (std::exchange(steps_at_release, steps) == steps ||
@@ -156,14 +163,32 @@ bool drag_driver::has_settled_multipliers() const {
     return change <= cluster.scale;
 }
 
-/// d . (H + damping) d. Where it is not positive the step leads towards a farthest place, not a nearest.
-double drag_driver::step_curvature() const {
+/// d . (H + damping) d. Where it is not positive the step d leads towards a farthest place, not a nearest.
+double drag_driver::curvature_along(const dense_vector &way) const {
     double curvature = 0.0;
     for (int row = 0; row < unknowns; ++row)
         for (const auto [column, value] : bordered.row(row))
             if (column < unknowns)
-                curvature += solution[row] * value * solution[column];
+                curvature += way[row] * value * way[column];
     return curvature;
+}
+
+/// No first step leads out of a place where the target is farthest: a linkage that is stretched out stays so,
+/// however its end is pushed. Answers whether there was a way aside that leads nearer.
+bool drag_driver::leave_dead_centre() {
+    const double before = objective_value();
+    if (rows >= unknowns || before <= linear_resolution() * linear_resolution())
+        return false;
+    linearise();
+    bool leads_nearer = false;
+    if (stepper.find_free_step(true) && curvature_along(stepper.step) < 0.0) {
+        stepper.apply_step();
+        leads_nearer = return_to_equations() && objective_value() + objective_noise() < before;
+        if (!leads_nearer)
+            start.restore(cluster);
+    }
+    linearise();
+    return leads_nearer;
 }
 
 /// Takes as much of the step as its bounds allow; when that does not pay, goes back and answers false.
@@ -189,7 +214,7 @@ bool drag_driver::try_step() {
         return false;
     }
 
-    const double curvature = step_curvature();
+    const double curvature = curvature_along(solution);
     const double expected_gain =
         fraction * curvature - 0.5 * fraction * fraction * (curvature - damping * squared_length);
     if (gain > 0.5 * expected_gain)

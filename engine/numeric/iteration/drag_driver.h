@@ -34,7 +34,8 @@ private:
     bool find_step();
     double step_length() const;
     bool has_settled_multipliers() const;
-    double step_curvature() const;
+    double curvature_along(const dense_vector &way) const;
+    bool leave_dead_centre();
     bool try_step();
     bool return_to_equations();
     double objective_value() const;
