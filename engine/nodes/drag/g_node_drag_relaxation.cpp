@@ -73,15 +73,15 @@ private:
         return true;
     }
 
-    /// The place gives way before the direction.
+    /// The place gives way before the direction. But it may have been the direction alone that was in the
+    /// way, because the sketch gives it.
     drag_relaxation relax_set(bool was_fixed) {
         if (was_fixed && record.type == GRX_DT_OLD_GENERAL)
             return DRAG_FULLY_RELAXED;
         if (was_fixed) {
             if (!direction_fixed_by_links())
                 tie_to_direction_handle(true);
-            if (is_first_)
-                add_drag_constraint(position_source());
+            tie_to_point_handle();
             return DRAG_RELAXED;
         }
         if (untie_point())
