@@ -8,6 +8,7 @@
 #include "engine/graph/variables/v_node.h"
 #include "engine/nodes/drag/drag_ties.h"
 #include "engine/nodes/g_node/identity_walks.h"
+#include "engine/nodes/sets/set_node.h"
 #include "engine/nodes/shapes/solve_geometry_copy.h"
 #include "engine/placement/geometry/geometry_moves.h"
 #include "engine/placement/geometry/geometry_tests.h"
@@ -401,13 +402,17 @@ bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settin
         entry.geometry->set_drag_code(entry.type);
     if (holds_place_only)
         listed.front().geometry->drag->role = DRAG_TIE_LOOSENED;
-    const bool completed = (plan == drag_plan::carried || distribute(listed)) && !check_abort();
-    if (completed)
-        reset_transforms();
-    else
+    if ((plan != drag_plan::carried && !distribute(listed)) || check_abort()) {
         for (const listed_geometry &entry : listed)
             entry.geometry->end_drag();
-    return completed;
+        return false;
+    }
+    for (const listed_geometry &entry : listed) {
+        take_back_motion(*entry.geometry);
+        entry.geometry->seat_drag_handles();
+    }
+    reset_transforms();
+    return true;
 }
 
 /// What is held keeps the rest as it is drawn, and costs least. But a construction leaves a geometry with a

@@ -245,6 +245,16 @@ void g_node::prepare_drag() {
         ties.make_drag_radius();
 }
 
+void g_node::seat_drag_handles() {
+    place_drag_handles(*this, drag_type());
+    for (g_node *handle : {record_node(), record_partner()}) {
+        if (handle) {
+            handle->refresh_shape();
+            handle->reset_transforms();
+        }
+    }
+}
+
 void g_node::end_drag() {
     if (record_code() == DRAG_RECORD_DRAGGED)
         set_fix_state_for_drag(*this, FIX_FREE);

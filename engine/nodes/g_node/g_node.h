@@ -580,6 +580,9 @@ public:
     /// Loosens the hold by one step, and puts what has to be planned again on `waiting`. The first geometry
     /// of a drag stays drawn to its target.
     drag_relaxation relax_drag(bool is_first, node_list &waiting);
+    /// After the plan, for which the node was nudged, and its handles with it: puts them where the node lies
+    /// now. What follows a handle would take the nudge for a motion.
+    void seat_drag_handles();
     /// Frees a node that is still fixed for a drag whose planning was aborted.
     void end_drag();
     /// Spreads `drag_level` from here, one higher with each connection, wherever it gets lower by that.
