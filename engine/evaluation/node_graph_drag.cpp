@@ -636,6 +636,8 @@ void node_graph::take_step_back() {
     all_done_ = false;
     for_each_geometry([](g_node &geometry) { geometry.reset_current_transform(true); });
     for_each_dimension([](d_node &dimension) { dimension.access->settle_help(true); });
+    // Where nothing has moved, all holds that held before.
+    reopen_plan();
 }
 
 /// Drags a little on trial, to mark the nodes that move. The real steps solve only those.
