@@ -215,56 +215,64 @@ bool could_come_nearer(listed_geometries listed, bool has_bounded_sizes) {
 
 /// Whether one system may bring the listed geometry nearer to its targets.
 bool can_be_pulled(listed_geometries listed) {
-    // Only the drag itself moves what is held, no plan reaches a radius below zero, and a scalable set would
-    // rather shrink to nothing than stop a pull.
+    // No plan reaches a radius below zero, and a scalable set would rather shrink to nothing than stop a
+    // pull.
     const auto is_hopeless = [](const listed_geometry &entry) {
         const g_node *set = entry.geometry->owning_set();
-        return entry.geometry->is_held() ||
-               (changes_radius(entry.type) && entry.value && *entry.value <= linear_resolution()) ||
+        return (changes_radius(entry.type) && entry.value && *entry.value <= linear_resolution()) ||
                (set && set->kind() == GRX_SCALABLE_SET && !entry.geometry->is_line());
     };
-    // No point of a free-form curve can be pulled but its ends.
+    // Only the drag itself moves what is held, and no point of a free-form curve can be pulled but its ends.
     const auto has_place_to_pull = [](const listed_geometry &entry) {
-        return !moves_by_transform(entry.type) || entry.geometry->has_position_kind() ||
-               entry.geometry->is_line();
+        return !entry.geometry->is_held() &&
+               (!moves_by_transform(entry.type) || entry.geometry->has_position_kind() ||
+                entry.geometry->is_line());
     };
     return current_options().solve_non_algebraic && std::ranges::none_of(listed, is_hopeless) &&
            std::ranges::any_of(listed, has_place_to_pull);
 }
 
-/// No point of a line can be pulled, but those on it take it along.
-bool is_pulled_with(const visited_set<g_node> &listed, const g_node &geometry) {
-    if (!geometry.is_line())
-        return true;
-    for (const link_end *end : geometry.links.all())
-        if (end->type() == GRX_COINCIDENT && end->far_node()->is_point() && listed.contains(end->far_node()))
-            return true;
-    return false;
-}
-
 /// What is held is loosened one after the other, with a plan for each.
 bool takes_long_to_hold(listed_geometries listed) {
     constexpr std::size_t most_held_geometries = 16;
-    if (listed.size() <= most_held_geometries || !move_as_one(listed) || !can_be_pulled(listed))
-        return false;
-    visited_set<g_node> selected;
-    for (const listed_geometry &entry : listed)
-        selected.insert(entry.geometry);
-    const auto follows = [&selected](const listed_geometry &entry) {
-        return is_pulled_with(selected, *entry.geometry);
-    };
-    return std::ranges::all_of(listed, follows);
+    return listed.size() > most_held_geometries && move_as_one(listed) && can_be_pulled(listed);
 }
 
-/// Whether the connection leads from free to held geometry, by more than a direction.
-bool is_tied_to_held(const connector &connection) {
-    const d_node *dimension = connection.as_d_node();
-    if (!dimension || dimension->is_angular_type())
-        return false;
-    const g_node *first = dimension->end_node_1, *third = dimension->third_geometry();
-    return first->is_held() != dimension->end_node_2->is_held() ||
-           (third && third->is_held() != first->is_held());
+/// No point of a line can be pulled. One whose points are not dragged may stay where it is.
+bool leaves_only_lines_behind(listed_geometries listed) {
+    return std::ranges::all_of(listed, [](const listed_geometry &entry) {
+        return entry.geometry->is_line() || miss_of(entry) <= linear_resolution();
+    });
 }
+
+/// What is listed, and the sets that go along.
+class moved_geometry {
+public:
+    explicit moved_geometry(listed_geometries listed) {
+        for (const listed_geometry &entry : listed) {
+            moved_.insert(entry.geometry);
+            if (g_node *set = entry.geometry->owning_set())
+                moved_.insert(set);
+        }
+    }
+    bool contains(const g_node &geometry) const {
+        const g_node *set = geometry.owning_set();
+        return moved_.contains(&geometry) || (set && moved_.contains(set));
+    }
+    /// Whether only one end of the connection is moved, and it gives more than a direction.
+    bool is_left_by(const connector &connection) const {
+        const d_node *dimension = connection.as_d_node();
+        if (!dimension || dimension->is_angular_type())
+            return false;
+        const bool is_first_moved = contains(*dimension->end_node_1);
+        const g_node *third = dimension->third_geometry();
+        return contains(*dimension->end_node_2) != is_first_moved ||
+               (third && contains(*third) != is_first_moved);
+    }
+
+private:
+    visited_set<g_node> moved_;
+};
 
 bool has_followed(const listed_geometry &entry, drag_request request) {
     return !is_unsolved(entry) && (request != GRX_DRAG_SPECIFIC || has_reached_target(entry));
@@ -420,37 +428,34 @@ bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settin
 /// others free than were counted. Then the drag pulls, for as long as its targets are out of reach.
 bool node_graph::asks_for_other_plan(listed_geometries listed, double missed) {
     const bool is_out_of_reach = missed > linear_resolution();
-    if (has_chosen_drag_plan_ || drag_plan_ == drag_plan::carried || takes_long_to_hold(listed) ||
-        (drag_plan_ == drag_plan::held) != is_out_of_reach)
+    if (has_chosen_drag_plan_ || drag_plan_ == drag_plan::carried)
+        return false;
+    if (takes_long_to_hold(listed))
+        return is_out_of_reach && drag_plan_ != drag_plan::held && leaves_only_lines_behind(listed);
+    if ((drag_plan_ == drag_plan::held) != is_out_of_reach)
         return false;
     return drag_plan_ != drag_plan::held || ((missed >= miss_when_turned_over() ||
                                               could_come_nearer(listed, bounds_a_size(application_e_list))) &&
                                              is_worth_one_system(listed));
 }
 
-/// Whether all that is free is to move as one, holds as it is drawn, and is tied to fixed geometry by
-/// directions alone. Then there is nothing to solve, unless the motion turns it.
+/// Whether all that is free is to move as one, holds as it is drawn, and is tied to the rest by directions
+/// alone. Then there is nothing to solve, unless the motion turns it.
 bool node_graph::can_be_carried(listed_geometries listed) {
-    const auto is_moved_alone = [](const listed_geometry &entry) {
-        return moves_by_transform(entry.type) && !changes_radius(entry.type) && !entry.geometry->is_held();
+    const auto keeps_size = [](const listed_geometry &entry) {
+        return moves_by_transform(entry.type) && !changes_radius(entry.type);
     };
-    if (listed.empty() || !std::ranges::all_of(listed, is_moved_alone) || !move_as_one(listed))
+    if (listed.empty() || !std::ranges::all_of(listed, keeps_size) || !move_as_one(listed))
         return false;
-    visited_set<g_node> moved;
-    for (const listed_geometry &entry : listed) {
-        moved.insert(entry.geometry);
-        if (g_node *set = entry.geometry->owning_set())
-            moved.insert(set);
-    }
+    const moved_geometry moved(listed);
     const evaluation_mode_scope as_drawn(MODE_DRAWN);
     bool is_possible = true;
     for_each_geometry([&](const g_node &geometry) {
-        const g_node *set = geometry.owning_set();
-        is_possible = is_possible && (geometry.is_temporary() || geometry.is_held() ||
-                                      moved.contains(&geometry) || (set && moved.contains(set)));
+        is_possible =
+            is_possible && (geometry.is_temporary() || geometry.is_held() || moved.contains(geometry));
     });
-    for_each_application_connection([&is_possible](const connector &connection) {
-        is_possible = is_possible && connection.result_acceptable(true) && !is_tied_to_held(connection);
+    for_each_application_connection([&](const connector &connection) {
+        is_possible = is_possible && connection.result_acceptable(true) && !moved.is_left_by(connection);
     });
     return is_possible;
 }
