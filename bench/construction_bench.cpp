@@ -53,6 +53,9 @@ BENCHMARK_CAPTURE(changed_value, point_chain, draw_point_chain)->Apply(from_100_
 BENCHMARK_CAPTURE(build, circle_strip, draw_circle_strip)->Apply(from_100_to_10000);
 BENCHMARK_CAPTURE(first_solve, circle_strip, draw_circle_strip)->Apply(from_100_to_10000);
 BENCHMARK_CAPTURE(changed_value, circle_strip, draw_circle_strip)->Apply(from_100_to_10000);
+BENCHMARK_CAPTURE(build, bends, draw_bends)->Apply(from_100_to_10000);
+BENCHMARK_CAPTURE(first_solve, bends, draw_bends)->Apply(from_100_to_10000);
+BENCHMARK_CAPTURE(changed_value, bends, draw_bends)->Apply(from_100_to_10000);
 BENCHMARK_CAPTURE(build, staircase, draw_staircase)->Apply(from_100_to_10000);
 BENCHMARK_CAPTURE(first_solve, staircase, draw_staircase)->Apply(from_100_to_10000);
 BENCHMARK_CAPTURE(changed_value, staircase, draw_staircase)->Apply(from_100_to_10000);

@@ -42,6 +42,36 @@ dimension &draw_circle_strip(sketch &drawing, int count) {
     return width;
 }
 
+dimension &draw_bends(sketch &drawing, int count) {
+    constexpr double length = 2.0, radius = 1.0;
+    vector2 place{}, along{1.0, 0.0}, across{0.0, 1.0};
+    geometry *start = &drawing.fix(drawing.point(place));
+    geometry *side = &drawing.fix(drawing.line(place, across)), *bend = nullptr;
+    dimension *first = nullptr;
+    for (int i = 1; i <= count; ++i) {
+        place += length * along;
+        geometry &end = drawing.point(place + slip(i));
+        geometry &next = drawing.line(start->position, end.position - start->position);
+        drawing.add(GRX_COINCIDENT, {start, &next});
+        drawing.add(GRX_COINCIDENT, {&end, &next});
+        drawing.add(GRX_PERPENDICULAR, {side, &next});
+        dimension &reach = drawing.distance(*start, end, length);
+        first = first ? first : &reach;
+        if (bend)
+            drawing.add(GRX_TANGENT, {bend, &next});
+        bend = &drawing.circle(place + radius * across + slip(-i), radius);
+        drawing.add(GRX_RADIUS, {bend}, radius);
+        drawing.add(GRX_TANGENT, {bend, &next});
+        drawing.add(GRX_COINCIDENT, {&end, bend});
+        place += radius * (along + across);
+        start = &drawing.point(place - slip(i));
+        drawing.add(GRX_COINCIDENT, {start, bend});
+        side = &next;
+        std::swap(along, across);
+    }
+    return *first;
+}
+
 vector2 staircase_corner(int index) {
     return vector2{1.0 * ((index + 1) / 2), 1.0 * (index / 2)} + slip(index);
 }

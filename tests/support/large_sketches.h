@@ -14,6 +14,9 @@ dimension &draw_point_chain(sketch &drawing, int count);
 /// Only the lower line and one point are fixed; the distance between the lines gives all circles their size.
 dimension &draw_circle_strip(sketch &drawing, int count);
 
+/// `count` lines, each joined to the next by a quarter of a circle that touches both where they end.
+dimension &draw_bends(sketch &drawing, int count);
+
 /// A staircase of `count` lines with a point at every corner, each line perpendicular to the one before it
 /// and with a length of its own.
 dimension &draw_staircase(sketch &drawing, int count);
