@@ -101,6 +101,25 @@ void drag_step(benchmark::State &state, drawer draw, option_code cache = GRX_OP_
     expect_followed(state, drawing);
 }
 
+/// Selects the last `selected` of every ten geometries, and moves them by one motion.
+void move_selection(benchmark::State &state, int selected) {
+    sketch drawing;
+    floating_outline(drawing, static_cast<int>(state.range(0)));
+    std::vector<g_node *> nodes;
+    int position = 0;
+    for (const geometry &each : drawing.geometries())
+        if (position++ % 10 >= 10 - selected)
+            nodes.push_back(each.handle);
+    const motion_matrix step = motion({0.1, 0.1});
+    const std::vector<const double *> matrices(nodes.size(), step.data());
+    drawing.engine().evaluate();
+    for (auto _ : state)
+        drawing.engine().move_and_evaluate(static_cast<int>(nodes.size()), nodes.data(), matrices.data(),
+                                           nullptr, nullptr, GRX_STANDARD_SOLVE);
+    if (!drawing.breach_after_solve().empty())
+        state.SkipWithError("the move has failed");
+}
+
 void sizes(benchmark::internal::Benchmark *run) {
     run->Arg(100)->Arg(1000)->Arg(5000)->Unit(benchmark::kMicrosecond);
 }
@@ -114,6 +133,8 @@ BENCHMARK_CAPTURE(drag_step, floating_outline, floating_outline)->Apply(sizes);
 BENCHMARK_CAPTURE(first_drag_step, few, few)->Apply(sizes);
 BENCHMARK_CAPTURE(first_drag_step, all, all)->Apply(sizes);
 BENCHMARK_CAPTURE(first_drag_step, floating_outline, floating_outline)->Apply(sizes);
+BENCHMARK_CAPTURE(move_selection, half, 5)->Apply(sizes);
+BENCHMARK_CAPTURE(move_selection, all, 10)->Apply(sizes);
 
 } // namespace
 } // namespace sketch_solver::test

@@ -238,11 +238,27 @@ bool takes_long_to_hold(listed_geometries listed) {
     return listed.size() > most_held_geometries && move_as_one(listed) && can_be_pulled(listed);
 }
 
-/// No point of a line can be pulled. One whose points are not dragged may stay where it is.
-bool leaves_only_lines_behind(listed_geometries listed) {
-    return std::ranges::all_of(listed, [](const listed_geometry &entry) {
-        return entry.geometry->is_line() || miss_of(entry) <= linear_resolution();
-    });
+/// No point of a line can be pulled, so that one without dragged points may stay where it is.
+bool leaves_bare_line_behind(listed_geometries listed, const node_list &dimensions) {
+    visited_set<g_node> dragged, led_by_points;
+    std::vector<const g_node *> lines_behind;
+    for (const listed_geometry &entry : listed) {
+        dragged.insert(entry.geometry);
+        if (miss_of(entry) <= linear_resolution())
+            continue;
+        if (!entry.geometry->is_line())
+            return false;
+        lines_behind.push_back(entry.geometry);
+    }
+    for (const d_node *dimension : dimensions.members<d_node>()) {
+        g_node *point = dimension->end_node_1, *line = dimension->end_node_2;
+        if (line->is_point())
+            std::swap(point, line);
+        if (dimension->type == GRX_COINCIDENT && point->is_point() && dragged.contains(point))
+            led_by_points.insert(line);
+    }
+    return std::ranges::any_of(lines_behind,
+                               [&](const g_node *line) { return !led_by_points.contains(line); });
 }
 
 /// What is listed, and the sets that go along.
@@ -431,7 +447,8 @@ bool node_graph::asks_for_other_plan(listed_geometries listed, double missed) {
     if (has_chosen_drag_plan_ || drag_plan_ == drag_plan::carried)
         return false;
     if (takes_long_to_hold(listed))
-        return is_out_of_reach && drag_plan_ != drag_plan::held && leaves_only_lines_behind(listed);
+        return is_out_of_reach && drag_plan_ != drag_plan::held &&
+               leaves_bare_line_behind(listed, application_d_list);
     if ((drag_plan_ == drag_plan::held) != is_out_of_reach)
         return false;
     return drag_plan_ != drag_plan::held || ((missed >= miss_when_turned_over() ||
