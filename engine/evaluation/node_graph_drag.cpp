@@ -109,26 +109,23 @@ bool has_reached_target(const listed_geometry &entry) {
     return are_identical(asked, shape);
 }
 
-/// Whether something holds that did not hold before the present stage.
-template <class Test>
-bool has_become(const Test &is_so) {
-    if (!is_so())
-        return false;
-    const evaluation_mode_scope before_the_stage(MODE_DRAWN);
-    return !is_so();
-}
-
 /// Whether the present stage has shrunk a circle to nothing.
 bool has_collapsed(const g_node &geometry) {
-    return geometry.kind() == GRX_CIRCLE &&
-           has_become([&] { return geometry.shape->circle_radius() < 10.0 * linear_resolution(); });
+    const auto is_tiny = [&] { return geometry.shape->circle_radius() < 10.0 * linear_resolution(); };
+    if (geometry.kind() != GRX_CIRCLE || !is_tiny())
+        return false;
+    const evaluation_mode_scope before_the_stage(MODE_DRAWN);
+    return !is_tiny();
 }
 
-/// As far as a corner goes when the tangents that meet there become parallel. What a construction uses may
-/// lie anywhere.
+/// Whether the present stage has taken it farther than any model is wide, as the corner of two tangents that
+/// become parallel. What a construction uses may lie anywhere.
 bool is_thrown_away(const g_node &geometry) {
-    return geometry.has_position_kind() && !geometry.is_temporary() &&
-           has_become([&] { return !geometry.shape->is_within(model_size()); });
+    if (!geometry.has_position_kind() || geometry.is_temporary())
+        return false;
+    const vector2 place = geometry.shape->position();
+    const evaluation_mode_scope before_the_stage(MODE_DRAWN);
+    return !((place - geometry.shape->position()).length() <= model_size());
 }
 
 bool is_unsolved(const listed_geometry &entry) { return entry.geometry->radius_chain_unsolved(); }
@@ -632,7 +629,7 @@ double node_graph::carry(listed_geometries listed, const drag_settings &settings
 }
 
 /// Whether the step has left all dragged geometry unsolved, has shrunk a circle to nothing, has thrown
-/// something out of the model's space, or has broken a dimension that held before it.
+/// something away, or has broken a dimension that held before it.
 bool node_graph::is_impossible_step(listed_geometries listed) {
     if (listed.empty() || std::ranges::all_of(listed, is_unsolved))
         return !listed.empty();
