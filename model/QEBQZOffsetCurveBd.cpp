@@ -1,6 +1,7 @@
 #include "model/QEBQZOffsetCurveBd.h"
 
 #include "curveops/QEBQZTopoServices.h"
+#include "host/curve_pieces.h"
 #include "model/host_curves.h"
 #include "model/host_view.h"
 #include "model/moved_parents.h"
@@ -9,6 +10,26 @@
 #include "solver/element_queries.h"
 
 using namespace sketch_solver;
+
+namespace {
+
+/// Appends numbers that only the same wire has: an arc is fixed by its ends and the derivatives there.
+void append_shape(const QEBWire &wire, std::vector<double> &numbers) {
+    numbers.push_back(wire.IsClosed());
+    for (int index = 1; index <= wire.GetNumberOfEdges(); ++index) {
+        const QEBEdge &edge = *wire.GetEdge(index);
+        numbers.push_back(edge.GetOrientation());
+        for (const arc_part &part : arcs_of(edge.GetRange())) {
+            for (const double param : {part.limits.low, part.limits.high}) {
+                const QEBCrvEvaluation at = part.curve->EvalOnArc(part.arc, param);
+                numbers.insert(numbers.end(), {param, at.point.u, at.point.v, at.first.u, at.first.v,
+                                               at.second.u, at.second.v, at.third.u, at.third.v});
+            }
+        }
+    }
+}
+
+} // namespace
 
 QEBQZOffsetCurveBd::QEBQZOffsetCurveBd(const QEBQZObjectH &work_set)
     : QEBQZCCVBd(work_set), _source(*this, {parent_slots::curve_slot}, "QEBQZOffsetCurveBd") {}
@@ -98,7 +119,7 @@ HRESULT QEBQZOffsetCurveBd::_Rebuild(dimension_system *engine) {
         return E_FAIL;
     const QEBQZElementH self(this); // A notice may make the host drop its own handle.
     QEBTemporary<QEBBody> source = moved_curve(_source[0], engine).body_on(*plane);
-    std::unique_ptr<QEBFrFNurbsMultiForm> form = source ? CreateOffsetSupport(*plane, *source) : nullptr;
+    std::unique_ptr<QEBFrFNurbsMultiForm> form = source ? _OffsetOf(*plane, *source) : nullptr;
     // Nothing of ours may be left in the factory when notices go out: the host may close the model.
     source.reset();
     if (!form)
@@ -110,6 +131,20 @@ HRESULT QEBQZOffsetCurveBd::_Rebuild(dimension_system *engine) {
     _SettleLimits();
     ModifyAfter();
     return S_OK;
+}
+
+std::unique_ptr<QEBFrFNurbsMultiForm> QEBQZOffsetCurveBd::_OffsetOf(QEBPlane &plane, QEBBody &source) {
+    std::vector<double> basis{_value, double(_corner_type), plane.GetFactory()->GetResolution()};
+    append_shape(dynamic_cast<const QEBWire &>(*source.GetDomain(1)), basis);
+    auto known = std::ranges::find(_known_offsets, basis, &KnownOffset::basis);
+    if (known == _known_offsets.end()) {
+        std::unique_ptr<QEBFrFNurbsMultiForm> form = CreateOffsetSupport(plane, source);
+        if (!form)
+            return nullptr;
+        *--known = {std::move(basis), std::move(form)};
+    }
+    std::rotate(_known_offsets.begin(), known, known + 1);
+    return std::make_unique<QEBFrFNurbsMultiForm>(*_known_offsets.front().form);
 }
 
 std::unique_ptr<QEBFrFNurbsMultiForm> QEBQZOffsetCurveBd::CreateOffsetSupport(QEBPlane &plane,

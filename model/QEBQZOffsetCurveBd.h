@@ -3,6 +3,8 @@
 #include "model/QEBQZCCVBd.h"
 #include "model/parent_slots.h"
 
+#include <array>
+
 /// The curve at a constant distance from the whole support of another, its source, which it does not own. A
 /// positive value lies to the right of the source's parameter: outside a circle.
 ///
@@ -44,7 +46,15 @@ protected:
     void _UpdateDiagnostic(sketch_solver::dimension_system *engine) override;
 
 private:
+    /// An offset with all that it was computed from, as numbers.
+    struct KnownOffset {
+        std::vector<double> basis;
+        std::unique_ptr<QEBFrFNurbsMultiForm> form;
+    };
+
     SKETCH_SOLVER_INTERNAL HRESULT _Rebuild(sketch_solver::dimension_system *engine);
+    /// Null when it cannot be made.
+    SKETCH_SOLVER_INTERNAL std::unique_ptr<QEBFrFNurbsMultiForm> _OffsetOf(QEBPlane &plane, QEBBody &source);
     SKETCH_SOLVER_INTERNAL std::unique_ptr<QEBFrFNurbsMultiForm> CreateOffsetSupport(QEBPlane &plane,
                                                                                      QEBBody &source) const;
     /// Brings the limits within the support, without a notice.
@@ -54,4 +64,7 @@ private:
     double _value = 0;
     int _corner_type = 1;
     bool _is_solved = false;
+    /// The two that were used last, the latest first. A solve asks for an offset several times, but only for
+    /// one trial shape of the source and for the shape that it ends with.
+    std::array<KnownOffset, 2> _known_offsets;
 };

@@ -359,6 +359,41 @@ TEST_F(procedural_curves_test, an_offset_keeps_its_distance_also_round_corners) 
     EXPECT_NEAR(point_along(offset(circular_arc({0, 0}, 10, 270, 90), 3), 0.5).Norm(), 13, 1e-6);
 }
 
+TEST_F(procedural_curves_test, an_offset_follows_each_change_of_what_it_is_made_from_and_back) {
+    const QEBQZCircleBdH round = circle(1, 2, 6);
+    const QEBQZSplineBdH bent = spline(wave(5, 1.5));
+    const QEBQZCartesianPointH inner(parents_of(bent)[2]);
+    const QEBQZMathPoint place = inner->GetPoint();
+    const struct {
+        QEBQZCurveBdH source;
+        std::function<void(double)> change;
+    } cases[] = {{round, [&](double by) { round->SetRadius(6 + by, 0); }},
+                 {bent, [&](double by) {
+                      const double moved[] = {place.GetX(), place.GetY() + by};
+                      inner->SetPointData(moved);
+                      bent->Compute();
+                  }}};
+    for (const auto &[source, change] : cases) {
+        const QEBQZOffsetCurveBdH curve = offset(source, 1);
+        for (const double by : {0.0, 0.5, 0.0, -0.25, 0.5}) {
+            change(by);
+            for (const double value : {1.0, -0.75, 0.5, 1.0}) {
+                curve->SetValue(value);
+                ASSERT_EQ(curve->Compute(), S_OK);
+                for (int i = 0; i <= 10; ++i)
+                    EXPECT_NEAR(distance_to(source, point_along(curve, i / 10.0)), std::abs(value), 1e-6);
+            }
+        }
+    }
+
+    const QEBQZOffsetCurveBdH frame = offset(polyline({{0, 0}, {10, 0}, {10, 10}, {0, 10}}, true), 2);
+    for (const int corner : {CORNER_SHARP, CORNER_TANGENT, CORNER_SHARP}) {
+        frame->SetCornerType(corner);
+        ASSERT_EQ(frame->Compute(), S_OK);
+        EXPECT_EQ(distance_to(frame, {12, 12}) < 1e-6, corner == CORNER_SHARP);
+    }
+}
+
 TEST_F(procedural_curves_test, a_sharp_offset_of_a_square_is_a_square) {
     const QEBQZOffsetCurveBdH curve =
         offset(polyline({{0, 0}, {10, 0}, {10, 10}, {0, 10}}, true), 2, CORNER_SHARP);
