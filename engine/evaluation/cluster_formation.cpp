@@ -165,6 +165,9 @@ bool is_plainly_determined(const numeric_cluster &gathered) {
         freedoms += record.node->free_after_radius();
     }
     for (const constraint_record &record : gathered.constraints) {
+        // A radius has been counted with its geometry.
+        if (record.connection->is_r_node() && !record.connection->has_no_fixed_value())
+            continue;
         const d_node *dimension = record.connection->as_d_node();
         if (!dimension || dimension->is_constraint_like() || dimension->value_node_link())
             return false;

@@ -245,6 +245,8 @@ bool redundancy_analysis::solve_logical_constraints() {
 
 bool redundancy_analysis::all_rows_independent() {
     renumber_rows(cluster, any_equation);
+    if (cluster.rows > cluster.unknowns)
+        return false;
     const rank_result all = stepper.rank_test();
     return all.rank + all.extra == cluster.rows || (all.rank == cluster.rows && !over_determined());
 }

@@ -171,7 +171,10 @@ private:
             if (is_dragged_despite_surplus())
                 return analysis_result::refused;
         }
-        const rank_result found = stepper.rank_test(nullptr, {.loose = cluster.near_circular_ellipse});
+        // Surplus rows are dependent without a test.
+        const rank_result found = cluster.rows > cluster.unknowns
+                                      ? rank_result()
+                                      : stepper.rank_test(nullptr, {.loose = cluster.near_circular_ellipse});
         if (found.rank + found.extra != cluster.rows) {
             // What passes in a large cluster must pass in a small one.
             if (!ratio_wanted && !eliminates_first &&
