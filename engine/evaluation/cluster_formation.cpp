@@ -7,6 +7,7 @@
 #include "engine/nodes/sets/set_node.h"
 #include "engine/numeric/cluster/anchoring.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/numeric/variables/drag_holds.h"
 
 #include <algorithm>
 #include <vector>
@@ -197,8 +198,10 @@ loose_cluster analyse_loose_cluster(g_node &seed) {
     const auto is_sound_without_implied_constraints = [&] {
         // Without leave to find some of it over-defined, these would not be looked at.
         const bool may_blame = current_options().analyse_overdefined;
-        return is_accepted_by(cluster_pass::thorough,
-                              {.allow_partial = may_blame, .analyse_overdefined = may_blame});
+        // Whether a part is sound matters to a drag alone: if none is, it lets go of what is held in vain.
+        return is_accepted_by(cluster_pass::thorough, {.allow_partial = may_blame && is_in_drag(*cluster),
+                                                       .tries_surplus = may_blame,
+                                                       .analyse_overdefined = may_blame});
     };
     constexpr std::size_t most_members_to_analyse = 120;
     // Links that nearly repeat each other in the drawing often do so exactly in the solution, though it may

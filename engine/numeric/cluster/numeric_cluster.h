@@ -53,6 +53,8 @@ enum class leniency {
 struct analysis_options {
     /// A partial result needs both this and `analyse_overdefined`.
     bool allow_partial = false;
+    /// More rows than unknowns are looked at, as some may be implied. A partial result allows that as well.
+    bool tries_surplus = false;
     /// Without it only a cluster that `requires_numeric` is looked at.
     bool analyse_unsolved = true;
     bool analyse_overdefined = false;

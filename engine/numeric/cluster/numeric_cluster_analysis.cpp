@@ -219,8 +219,8 @@ private:
         // Whether dependent rows hold together is found by solving them, however many there are.
         const bool has_surplus_rows =
             cluster.rows > cluster.unknowns && options.accepts < leniency::dependent_relations;
-        if (has_surplus_rows && !options.allow_partial && options.accepts != leniency::repetition &&
-            !is_dragged_despite_surplus())
+        if (has_surplus_rows && !options.allow_partial && !options.tries_surplus &&
+            options.accepts != leniency::repetition && !is_dragged_despite_surplus())
             return true;
         if (options.analyse_overdefined)
             return false;
