@@ -23,6 +23,7 @@ bool can_seed_cluster(const g_node &geometry) {
 }
 
 void add_to_plan(node_graph &graph, std::unique_ptr<numeric_cluster> cluster) {
+    cluster->changes_least = graph.changes_least_in_drag();
     auto *group = new solved_group_node(std::move(cluster), graph.resolved_list);
     group->mark_resolved_into(graph.resolved_list);
     group->cluster->mark_resolved(graph.resolved_list, graph.unknown_list);

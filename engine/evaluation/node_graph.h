@@ -155,6 +155,8 @@ public:
 
     /// Makes sure that the disturbed solution which trials compare with exists.
     void perturb_solve();
+    /// The clusters that are being made take the solution that changes the least since the drag began.
+    bool changes_least_in_drag() const { return changes_least_; }
     /// A drag solves all that is dragged in one system with the rest.
     bool pulls_in_drag() const { return is_dragging() && drag_plan_ == drag_plan::pulled; }
     /// The plan takes the dragged geometries for one rigid body, so that no trial can tell what ties them.
@@ -440,6 +442,10 @@ private:
     bool partition_levels(bool analyse);
     /// Places nothing in closed form.
     bool partition_as_one_system(bool analyse = false);
+    bool can_change_least(listed_geometries listed) const;
+    /// Makes one system of what a drag leaves a choice for. Whatever that does not take is still to be
+    /// planned.
+    bool partition_to_change_least(listed_geometries listed);
 
     // Rules (node_graph_rules.cpp)
 
@@ -516,8 +522,11 @@ private:
     drag_cache drag_cache_; ///< also tells whether the present drag moves everything by one matrix
     std::optional<drag_focus> drag_focus_; ///< of the last scan
     drag_plan drag_plan_ = drag_plan::held;
-    bool has_chosen_drag_plan_ = false; ///< the other one has done worse in this drag
-    int quiet_drag_steps_ = 0;          ///< solved in a row, with nothing else done to the partition
+    bool has_chosen_drag_plan_ = false;  ///< the other one has done worse in this drag
+    bool changes_least_ = false;         ///< while clusters are made that change as little as they can
+    bool has_least_change_plan_ = false; ///< such clusters were tried for the present plan of a drag
+    bool only_constructs_drag_ = false;  ///< while a plan is made for what the least change has not reached
+    int quiet_drag_steps_ = 0;           ///< solved in a row, with nothing else done to the partition
     bool is_narrowed_ = false;
 };
 

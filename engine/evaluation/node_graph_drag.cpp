@@ -364,6 +364,12 @@ std::optional<double> node_graph::make_drag_step(listed_geometries listed, const
     if (missed && drag_plan_ == drag_plan::carried && std::isinf(*missed))
         missed = change_plan(listed, settings, basis, first_to_solve) ? solve_drag(listed, settings)
                                                                       : std::nullopt;
+    // A construction may find its way where the least change leads nowhere.
+    if (missed && *missed > linear_resolution() && has_least_change_plan_) {
+        const scoped_value constructing(only_constructs_drag_, true);
+        missed = change_plan(listed, settings, basis, drag_plan::held) ? solve_drag(listed, settings)
+                                                                       : std::nullopt;
+    }
     if (missed && asks_for_other_plan(listed, *missed))
         missed = try_other_plan(listed, settings, basis, *missed);
     // A step that cannot be made moves nothing, not even what is held and was moved by the drag itself.

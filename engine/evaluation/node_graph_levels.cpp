@@ -14,6 +14,10 @@
 #include "engine/nodes/sets/set_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 
+#include <algorithm>
+#include <ranges>
+#include <vector>
+
 namespace sketch_solver {
 namespace {
 
@@ -81,6 +85,13 @@ void assign_move_priorities(node_graph &graph, listed_geometries listed) {
         weight_unsatisfied_ends(graph);
 }
 
+std::vector<g_node *> members_of(const node_list &list) {
+    std::vector<g_node *> members;
+    for (g_node *geometry : list.members<g_node>())
+        members.push_back(geometry);
+    return members;
+}
+
 } // namespace
 
 bool node_graph::distribute(listed_geometries listed) {
@@ -100,6 +111,9 @@ bool node_graph::distribute(listed_geometries listed) {
 
     // An iteration finds the freedoms where they really are. What it does not take is left for the levels.
     if (is_dragging() && drag_plan_ != drag_plan::held && !partition_as_one_system())
+        return false;
+    has_least_change_plan_ = is_dragging() && drag_plan_ == drag_plan::held && can_change_least(listed);
+    if (has_least_change_plan_ && !partition_to_change_least(listed))
         return false;
     // In a drag, what is left over may yet be solved when the dragged geometry is loosened.
     if (!partition_levels(!is_dragging() || listed.empty()))
@@ -142,6 +156,39 @@ bool node_graph::node_pass(listed_geometries listed) {
 
 bool node_graph::partition_levels(bool analyse) {
     return switches.level_bypass ? partition_as_one_system(analyse) : level_cycle(*this, analyse).run();
+}
+
+/// Whether the drag leaves a choice, in a figure so small that the best can be found at every step. A line or
+/// a curve that is dragged by itself takes along what lies on it, as only a construction does.
+bool node_graph::can_change_least(listed_geometries listed) const {
+    constexpr int most_nodes = 150;
+    constexpr int freedoms_of_a_drag = 2;
+    const bool follows_no_weights =
+        solve_mode_ == GRX_STANDARD_SOLVE || solve_mode_ == GRX_MINIMUM_MOVE_SOLVE;
+    const auto is_plain = [](const g_node *geometry) {
+        return geometry->is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE, GRX_HUB);
+    };
+    return kind_ == KIND_FULL_DRAG && !only_constructs_drag_ && follows_no_weights &&
+           balance_.geometry_freedoms - balance_.constrained_freedoms > freedoms_of_a_drag &&
+           unknown_list.count() <= most_nodes && application_e_list.empty() &&
+           std::ranges::any_of(listed,
+                               [](const listed_geometry &entry) { return entry.geometry->is_point(); }) &&
+           std::ranges::all_of(members_of(unknown_list), is_plain);
+}
+
+bool node_graph::partition_to_change_least(listed_geometries listed) {
+    const std::vector<g_node *> in_order = members_of(unknown_list);
+    const scoped_value for_these_clusters(changes_least_, true);
+    if (!partition_as_one_system())
+        return false;
+    // What no system takes is constructed, as if nobody had tried.
+    for (g_node *geometry : std::views::reverse(in_order))
+        if (geometry->owner() == &unresolved_list)
+            geometry->move_to_list(&unknown_list);
+    for (const listed_geometry &entry : listed)
+        if (entry.geometry->record_flag() == DRAG_TIE_LOOSENED)
+            entry.geometry->drag->role = DRAG_TIE_NONE;
+    return true;
 }
 
 bool node_graph::partition_as_one_system(bool analyse) {

@@ -56,11 +56,12 @@ bool cluster_builder::build(equation_walk walk, bool hold_lone_curve) {
     cluster.unknowns = cluster.rows = cluster.fixed_code_count = cluster.fixed_radius_count = 0;
 
     identify_duplicates(cluster);
-    if (reduced)
+    const bool is_held = !cluster.changes_least;
+    if (reduced && is_held)
         anchor_rigid_motion(cluster);
-    if (walk == equation_walk::stage)
+    if (walk == equation_walk::stage && is_held)
         anchor_turn_of_cut_piece(cluster);
-    const bool scale_anchored = anchor_scale(cluster);
+    const bool scale_anchored = !is_held || anchor_scale(cluster);
 
     // These move the geometry to where the relations hold that get no rows.
     share_components(cluster);

@@ -253,6 +253,9 @@ public:
     bool analysing = false;     ///< the equations are those of the analysis
     /// The derivatives are for a step. The rank is judged as if the lines that are to be parallel were so.
     bool stepping = false;
+    /// Of the solutions of a step it takes the one that changes the least since the drag began. So nothing
+    /// else needs to hold what is loose.
+    bool changes_least = false;
     bool moved = false;                 ///< the last iteration has moved a member
     bool drag = false;                  ///< the drag constraint is among the constraints
     bool has_real_geometry = false;     ///< not only values and hubs

@@ -6,6 +6,7 @@
 #include "engine/numeric/cluster/anchoring.h"
 #include "engine/numeric/cluster/cluster_builder.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/numeric/equations/change_equation.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
 #include "engine/numeric/iteration/drag_driver.h"
 #include "engine/numeric/iteration/free_motion.h"
@@ -27,13 +28,29 @@ struct stage_outcome {
     bool held_lone_curve = false;
 };
 
+/// Takes the members from a solution to the one that changes the least of what was there when the drag began.
+void return_towards_start(cluster_stepper &stepper) {
+    numeric_cluster &cluster = stepper.cluster;
+    if (cluster.rows >= cluster.unknowns)
+        return;
+    start_values solution;
+    solution.save(cluster);
+    auto *change = new change_equation(cluster);
+    const bool is_found = has_converged(drag_driver(stepper).run());
+    change->remove();
+    if (!is_found) {
+        solution.restore(cluster);
+        stepper.begin_iteration();
+    }
+}
+
 iteration_result run_driver(numeric_cluster &cluster, newton_options options,
                             const iteration_options &wanted) {
     cluster_stepper stepper(cluster);
     const iteration_result result =
         cluster.drag ? drag_driver(stepper).run() : search_solution(stepper, options);
     if (has_converged(result) && wanted.use == solution_use::is_step_of_drag)
-        go_back_along_freedoms(stepper);
+        cluster.changes_least ? return_towards_start(stepper) : go_back_along_freedoms(stepper);
     if (has_converged(result) && wanted.use == solution_use::notes_freedoms)
         note_freedoms(stepper);
     if (has_converged(result) && wanted.use == solution_use::shows_freedoms)

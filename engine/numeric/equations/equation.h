@@ -33,6 +33,7 @@ enum class equation_kind {
     gauge = 15,
     parameter_link = 16,
     midpoint_spoke = 19,
+    change = 20,
 };
 
 /// What `equation::first_row` holds while the equation has no rows.

@@ -6,6 +6,7 @@
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/curves/dependence_equation.h"
+#include "engine/numeric/equations/change_equation.h"
 #include "engine/numeric/iteration/inequality_entry.h"
 #include "engine/numeric/iteration/iteration_storage.h"
 
@@ -84,6 +85,7 @@ bool ask_all(numeric_cluster &cluster, Question question) {
 cluster_stepper::cluster_stepper(numeric_cluster &solved_cluster)
     : cluster(solved_cluster), jacobian(cluster.storage().jacobian), residuals(cluster.work_size()),
       step(cluster.work_size()), step_bounds(cluster.unknowns),
+      weights(cluster.changes_least ? weights_of_change(cluster) : dense_vector()),
       linear_tolerance(std::min(epsilon * cluster.scale_with_origin, linear_resolution())),
       angular_tolerance(std::min(epsilon * cluster.scale_with_origin, angular_row_resolution())),
       solver(cluster.storage().newton_solver) {}

@@ -82,6 +82,7 @@ public:
     /// Fills the Jacobian and answers whether the last step has stayed on the branch of the solutions on
     /// which it was `earlier`.
     bool is_on_branch_of(const sparse_matrix &earlier);
+    double weight_of(int column) const { return weights.length() > 0 ? weights[column] : 1.0; }
     /// Judges the residuals of the last `merit`.
     bool converged(accuracy wanted) const;
 
@@ -149,6 +150,8 @@ public:
     dense_vector residuals;
     dense_vector step;
     dense_vector step_bounds;
+    /// What each unknown counts where several steps would do; empty when all count alike.
+    const dense_vector weights;
     double last_merit = 0.0;
     /// What `accuracy::rounding` means for this cluster.
     double linear_tolerance;

@@ -28,7 +28,10 @@ double change_along(const dense_vector &way, const sparse_matrix &jacobian, int 
 
 } // namespace
 
-bool cluster_stepper::find_newton_step() { return solver.solve_linear_system(jacobian, residuals, step); }
+bool cluster_stepper::find_newton_step() {
+    return solver.solve_linear_system(jacobian, residuals, step, 0.0,
+                                      weights.length() > 0 ? &weights : nullptr);
+}
 
 bool cluster_stepper::find_least_squares_step() {
     step.resize(cluster.work_size());
@@ -101,7 +104,8 @@ dense_vector cluster_stepper::last_way() const {
 }
 
 bool cluster_stepper::find_damped_step(double damping) {
-    return solver.solve_linear_system(jacobian, residuals, step, damping);
+    return solver.solve_linear_system(jacobian, residuals, step, damping,
+                                      weights.length() > 0 ? &weights : nullptr);
 }
 
 bool cluster_stepper::find_translation_step() {

@@ -128,7 +128,7 @@ void drag_driver::fill_bordered_system() {
     bordered.merge_repeated();
 
     for (int column = 0; column < unknowns; ++column)
-        bordered(column, column) += damping;
+        bordered(column, column) += damping * stepper.weight_of(column);
     right_hand_side.zero();
     for (const auto [column, slope] : gradient.row(0))
         right_hand_side[column] = slope;
@@ -215,8 +215,11 @@ bool drag_driver::try_step() {
     }
 
     const double curvature = curvature_along(solution);
+    double weighted_length = 0.0;
+    for (int column = 0; column < unknowns; ++column)
+        weighted_length += stepper.weight_of(column) * solution[column] * solution[column];
     const double expected_gain =
-        fraction * curvature - 0.5 * fraction * fraction * (curvature - damping * squared_length);
+        fraction * curvature - 0.5 * fraction * fraction * (curvature - damping * weighted_length);
     if (gain > 0.5 * expected_gain)
         damping = std::max(damping / damping_factor, least_damping);
     else if (gain < 0.25 * expected_gain)

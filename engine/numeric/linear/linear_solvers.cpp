@@ -26,7 +26,7 @@ bool is_large_with_few_freedoms(const sparse_matrix &matrix) {
 } // namespace
 
 bool linear_solver::solve_linear_system(const sparse_matrix &matrix, const dense_vector &right_hand_side,
-                                        dense_vector &solution, double damping) {
+                                        dense_vector &solution, double damping, const dense_vector *weights) {
     assert(matrix.rows() <= right_hand_side.length() && matrix.columns() <= solution.length());
     if (damping == 0.0 && matrix.rows() > matrix.columns())
         return false;
@@ -36,7 +36,7 @@ bool linear_solver::solve_linear_system(const sparse_matrix &matrix, const dense
         if (elimination.substitute(solution.data(), matrix.columns()))
             return true;
     }
-    augment(matrix, matrix, damping);
+    augment(matrix, matrix, damping, weights);
     augmented_right_hand_side.resize(augmented.rows());
     augmented_right_hand_side.zero();
     std::copy_n(right_hand_side.begin(), matrix.rows(), augmented_right_hand_side.begin() + matrix.columns());
@@ -52,15 +52,16 @@ bool linear_solver::solve_least_squares(const sparse_matrix &matrix, const dense
                : solve_linear_system(matrix, right_hand_side, solution, least_squares_damping);
 }
 
-/// The shortest solution is a combination of the rows: x + B^T y = 0 and A x - damping^2 y = -b, with B = A.
-/// Taking x out beforehand would leave A B^T, which is full wherever many rows share an unknown.
-void linear_solver::augment(const sparse_matrix &matrix, const sparse_matrix &transposed, double damping) {
+/// The shortest solution is a combination of the rows: W x + B^T y = 0 and A x - damping^2 y = -b, with B =
+/// A. Taking x out beforehand would leave A B^T, which is full wherever many rows share an unknown.
+void linear_solver::augment(const sparse_matrix &matrix, const sparse_matrix &transposed, double damping,
+                            const dense_vector *weights) {
     assert(matrix.rows() == transposed.rows() && matrix.columns() == transposed.columns());
     const int unknowns = matrix.columns();
     const int size = unknowns + matrix.rows();
     augmented.reshape(size, size);
     for (int column = 0; column < unknowns; ++column)
-        augmented.append(column, column, 1.0);
+        augmented.append(column, column, weights ? (*weights)[column] : 1.0);
     for (int row = 0; row < matrix.rows(); ++row) {
         for (const auto [column, value] : matrix.row(row))
             augmented.append(unknowns + row, column, value);

@@ -10,9 +10,11 @@ class linear_solver {
 public:
     /// Solves A x = -b; with fewer rows than columns x is the solution of least norm. With `damping` x makes
     /// |A x + b|^2 + |damping * x|^2 smallest instead. The vectors may be longer than the matrix needs.
+    /// With `weights`, the square of each unknown counts that many times in the norm.
     /// Answers false, and leaves `solution` alone, if the system is numerically singular.
     bool solve_linear_system(const sparse_matrix &matrix, const dense_vector &right_hand_side,
-                             dense_vector &solution, double damping = 0.0);
+                             dense_vector &solution, double damping = 0.0,
+                             const dense_vector *weights = nullptr);
 
     /// The same for a system that may be singular: the solution leaves out what the matrix cannot tell. False
     /// if the matrix is negligible. `solution` must be as long as the longer side of the matrix.
@@ -31,7 +33,8 @@ public:
     }
 
 private:
-    void augment(const sparse_matrix &matrix, const sparse_matrix &transposed, double damping);
+    void augment(const sparse_matrix &matrix, const sparse_matrix &transposed, double damping,
+                 const dense_vector *weights = nullptr);
 
     // One for each shape of matrix, so that both keep their pivots.
     sparse_elimination elimination;

@@ -1,0 +1,76 @@
+#include "tests/support/measures.h"
+#include "tests/support/sketch.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+namespace sketch_solver::test {
+namespace {
+
+/// A rectangle with round corners, drawn exactly on a grid, its sides level and upright, without a dimension.
+/// The ends of its sides, in their order around it.
+std::vector<geometry *> draw_rounded_rectangle(sketch &s) {
+    constexpr std::array<vector2, 8> places{
+        {{10, 0}, {90, 0}, {100, 10}, {100, 50}, {90, 60}, {10, 60}, {0, 50}, {0, 10}}};
+    constexpr std::array<vector2, 4> centres{{{90, 10}, {90, 50}, {10, 50}, {10, 10}}};
+    geometry &level = s.fix(s.line({0, 0}, {1, 0})), &upright = s.fix(s.line({0, 0}, {0, 1}));
+    std::vector<geometry *> ends, sides;
+    for (const vector2 place : places)
+        ends.push_back(&s.point(place));
+    for (int i = 0; i < 4; ++i) {
+        geometry &side = s.line(places[2 * i], places[2 * i + 1] - places[2 * i]);
+        s.add(GRX_COINCIDENT, {ends[2 * i], &side});
+        s.add(GRX_COINCIDENT, {ends[2 * i + 1], &side});
+        s.add(GRX_PARALLEL, {&side, i % 2 == 0 ? &level : &upright});
+        sides.push_back(&side);
+    }
+    for (int i = 0; i < 4; ++i) {
+        geometry &corner = s.circle(centres[i], 10);
+        s.add(GRX_COINCIDENT, {ends[2 * i + 1], &corner});
+        s.add(GRX_COINCIDENT, {ends[(2 * i + 2) % 8], &corner});
+        s.add(GRX_TANGENT, {sides[i], &corner});
+        s.add(GRX_TANGENT, {&corner, sides[(i + 1) % 4]});
+    }
+    return ends;
+}
+
+/// As the mouse goes, by whole pixels: out and back.
+TEST(drag_before_there_are_dimensions, keeps_roundings_and_comes_back) {
+    constexpr int steps = 15;
+    constexpr double most_per_pixel = 4.0;
+    for (const solve_mode mode : {GRX_STANDARD_SOLVE, GRX_MINIMUM_MOVE_SOLVE})
+        for (const vector2 pixel : {vector2{-2, -1}, vector2{1, 2}, vector2{2, 0}, vector2{0, -1}})
+            for (const int dragged : {1, 4, 6}) {
+                SCOPED_TRACE(testing::Message() << "end " << dragged << " by " << pixel.x << ' ' << pixel.y);
+                sketch drawing;
+                const std::vector<geometry *> ends = draw_rounded_rectangle(drawing);
+                drawing.engine().evaluate();
+                const std::vector<figure> start(drawing.geometries().begin(), drawing.geometries().end());
+                std::vector<figure> last = start;
+                for (int step = 1; step <= 2 * steps; ++step) {
+                    const vector2 way = std::min(step, 2 * steps - step) * pixel;
+                    drawing.drag(*ends[dragged], motion(way), GRX_DT_TRANSLATION, mode);
+                    ASSERT_EQ(drawing.breach_after_solve(), "");
+                    std::size_t i = 0;
+                    for (const geometry &now : drawing.geometries()) {
+                        if (now.kind == GRX_CIRCLE) {
+                            ASSERT_GT(now.radius, 5.0);
+                            ASSERT_LT(now.radius, 20.0);
+                        }
+                        if (now.kind == GRX_POINT) {
+                            ASSERT_LT((now.position - last[i].position).length(),
+                                      most_per_pixel * pixel.length());
+                        }
+                        last[i++] = now;
+                    }
+                }
+                for (std::size_t i = 0; i < start.size(); ++i)
+                    EXPECT_LT(difference(last[i], start[i]), 1e-4);
+            }
+}
+
+} // namespace
+} // namespace sketch_solver::test
