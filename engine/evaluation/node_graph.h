@@ -37,11 +37,17 @@ enum reset_option : unsigned {
 
 /// What the plan of a drag does with the dragged geometry.
 enum class drag_plan {
-    carried,            ///< moves it by its motion, as all that is free does, and solves nothing
-    held,               ///< holds it at its targets, and loosens it as far as the count of freedoms demands
+    carried,      ///< moves it by its motion, as all that is free does, and solves nothing
+    least_change, ///< holds it at its targets, and of the solutions takes the one that changes the least
+    held,         ///< holds it at its targets, and loosens it as far as the count of freedoms demands
     held_as_one_system, ///< the same, with all that hangs on it solved together
     pulled              ///< pulls it towards them, in one system with all that hangs on it
 };
+
+/// Whether it places nothing in closed form that an iteration can take.
+constexpr bool solves_as_one_system(drag_plan plan) {
+    return plan == drag_plan::held_as_one_system || plan == drag_plan::pulled;
+}
 
 /// The answer of one drag call for one partition.
 struct drag_outcome {
@@ -155,8 +161,8 @@ public:
 
     /// Makes sure that the disturbed solution which trials compare with exists.
     void perturb_solve();
-    /// The clusters that are being made take the solution that changes the least since the drag began.
-    bool changes_least_in_drag() const { return changes_least_; }
+    /// Clusters take the solution that changes the least since the drag began.
+    bool changes_least_in_drag() const { return is_dragging() && drag_plan_ == drag_plan::least_change; }
     /// A drag solves all that is dragged in one system with the rest.
     bool pulls_in_drag() const { return is_dragging() && drag_plan_ == drag_plan::pulled; }
     /// The plan takes the dragged geometries for one rigid body, so that no trial can tell what ties them.
@@ -522,11 +528,8 @@ private:
     drag_cache drag_cache_; ///< also tells whether the present drag moves everything by one matrix
     std::optional<drag_focus> drag_focus_; ///< of the last scan
     drag_plan drag_plan_ = drag_plan::held;
-    bool has_chosen_drag_plan_ = false;  ///< the other one has done worse in this drag
-    bool changes_least_ = false;         ///< while clusters are made that change as little as they can
-    bool has_least_change_plan_ = false; ///< such clusters were tried for the present plan of a drag
-    bool only_constructs_drag_ = false;  ///< while a plan is made for what the least change has not reached
-    int quiet_drag_steps_ = 0;           ///< solved in a row, with nothing else done to the partition
+    bool has_chosen_drag_plan_ = false; ///< the other one has done worse in this drag
+    int quiet_drag_steps_ = 0;          ///< solved in a row, with nothing else done to the partition
     bool is_narrowed_ = false;
 };
 

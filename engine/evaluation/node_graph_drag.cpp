@@ -354,7 +354,7 @@ drag_outcome node_graph::dynamic_evaluate_core(listed_geometries listed, const d
 
 std::optional<double> node_graph::make_drag_step(listed_geometries listed, const drag_settings &settings,
                                                  bool continues, report_basis basis) {
-    const drag_plan first_to_solve = takes_long_to_hold(listed) ? drag_plan::pulled : drag_plan::held;
+    const drag_plan first_to_solve = takes_long_to_hold(listed) ? drag_plan::pulled : drag_plan::least_change;
     if (!continues)
         has_chosen_drag_plan_ = false;
     std::optional<double> missed;
@@ -365,11 +365,9 @@ std::optional<double> node_graph::make_drag_step(listed_geometries listed, const
         missed = change_plan(listed, settings, basis, first_to_solve) ? solve_drag(listed, settings)
                                                                       : std::nullopt;
     // A construction may find its way where the least change leads nowhere.
-    if (missed && *missed > linear_resolution() && has_least_change_plan_) {
-        const scoped_value constructing(only_constructs_drag_, true);
+    if (missed && *missed > linear_resolution() && drag_plan_ == drag_plan::least_change)
         missed = change_plan(listed, settings, basis, drag_plan::held) ? solve_drag(listed, settings)
                                                                        : std::nullopt;
-    }
     if (missed && asks_for_other_plan(listed, *missed))
         missed = try_other_plan(listed, settings, basis, *missed);
     // A step that cannot be made moves nothing, not even what is held and was moved by the drag itself.
@@ -447,7 +445,7 @@ bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settin
 /// others free than were counted. Then the drag pulls, for as long as its targets are out of reach.
 bool node_graph::asks_for_other_plan(listed_geometries listed, double missed) {
     const bool is_out_of_reach = missed > linear_resolution();
-    if (has_chosen_drag_plan_ || drag_plan_ == drag_plan::carried)
+    if (has_chosen_drag_plan_ || drag_plan_ == drag_plan::carried || drag_plan_ == drag_plan::least_change)
         return false;
     if (takes_long_to_hold(listed))
         return is_out_of_reach && drag_plan_ != drag_plan::held &&
@@ -507,7 +505,7 @@ std::optional<double> node_graph::try_other_plan(listed_geometries listed, const
         return change_plan(listed, settings, basis, plan) ? solve_drag(listed, settings) : std::nullopt;
     };
     const std::optional<double> missed_now =
-        solve_with(present == drag_plan::held ? second_plan_for(listed) : drag_plan::held);
+        solve_with(present == drag_plan::held ? second_plan_for(listed) : drag_plan::least_change);
     has_chosen_drag_plan_ = missed_now > missed + linear_resolution();
     return has_chosen_drag_plan_ ? solve_with(present) : missed_now;
 }
@@ -640,7 +638,7 @@ bool node_graph::is_impossible_step(listed_geometries listed) {
     if (listed.empty() || std::ranges::all_of(listed, is_unsolved))
         return !listed.empty();
     // What is pulled has other ways, and grows again when the drag comes back.
-    if (drag_plan_ == drag_plan::held && has_any_geometry(has_collapsed))
+    if (!solves_as_one_system(drag_plan_) && has_any_geometry(has_collapsed))
         return true;
     if (has_any_geometry(is_thrown_away))
         return true;

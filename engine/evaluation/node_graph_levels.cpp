@@ -110,10 +110,11 @@ bool node_graph::distribute(listed_geometries listed) {
         nudge_listed(listed);
 
     // An iteration finds the freedoms where they really are. What it does not take is left for the levels.
-    if (is_dragging() && drag_plan_ != drag_plan::held && !partition_as_one_system())
+    if (is_dragging() && solves_as_one_system(drag_plan_) && !partition_as_one_system())
         return false;
-    has_least_change_plan_ = is_dragging() && drag_plan_ == drag_plan::held && can_change_least(listed);
-    if (has_least_change_plan_ && !partition_to_change_least(listed))
+    if (changes_least_in_drag() && !can_change_least(listed))
+        drag_plan_ = drag_plan::held;
+    if (changes_least_in_drag() && !partition_to_change_least(listed))
         return false;
     // In a drag, what is left over may yet be solved when the dragged geometry is loosened.
     if (!partition_levels(!is_dragging() || listed.empty()))
@@ -168,7 +169,7 @@ bool node_graph::can_change_least(listed_geometries listed) const {
     const auto is_plain = [](const g_node *geometry) {
         return geometry->is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE, GRX_HUB);
     };
-    return kind_ == KIND_FULL_DRAG && !only_constructs_drag_ && follows_no_weights &&
+    return kind_ == KIND_FULL_DRAG && follows_no_weights &&
            balance_.geometry_freedoms - balance_.constrained_freedoms > freedoms_of_a_drag &&
            unknown_list.count() <= most_nodes && application_e_list.empty() &&
            std::ranges::any_of(listed,
@@ -178,7 +179,6 @@ bool node_graph::can_change_least(listed_geometries listed) const {
 
 bool node_graph::partition_to_change_least(listed_geometries listed) {
     const std::vector<g_node *> in_order = members_of(unknown_list);
-    const scoped_value for_these_clusters(changes_least_, true);
     if (!partition_as_one_system())
         return false;
     // What no system takes is constructed, as if nobody had tried.
