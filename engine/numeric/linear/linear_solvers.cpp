@@ -40,8 +40,14 @@ bool linear_solver::solve_linear_system(const sparse_matrix &matrix, const dense
     augmented_right_hand_side.resize(augmented.rows());
     augmented_right_hand_side.zero();
     std::copy_n(right_hand_side.begin(), matrix.rows(), augmented_right_hand_side.begin() + matrix.columns());
-    return augmented_elimination.run(augmented, epsilon, augmented_right_hand_side.data()) &&
-           augmented_elimination.substitute(solution.data(), matrix.columns());
+    // With damping the two parts of the diagonal have opposite signs, and keep them in any order of pivots.
+    sparse_elimination &suited = damping == 0.0 ? augmented_elimination : damped_elimination;
+    if (!suited.run(augmented, epsilon, augmented_right_hand_side.data()) ||
+        !suited.substitute(solution.data(), matrix.columns()))
+        return false;
+    if (damping != 0.0)
+        suited.refine(augmented, augmented_right_hand_side.data(), solution.data(), matrix.columns());
+    return true;
 }
 
 bool linear_solver::solve_least_squares(const sparse_matrix &matrix, const dense_vector &right_hand_side,

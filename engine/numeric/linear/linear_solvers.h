@@ -30,15 +30,17 @@ public:
     void forget_pivots() {
         elimination.forget_pivots();
         augmented_elimination.forget_pivots();
+        damped_elimination.forget_pivots();
     }
 
 private:
     void augment(const sparse_matrix &matrix, const sparse_matrix &transposed, double damping,
                  const dense_vector *weights = nullptr);
 
-    // One for each shape of matrix, so that both keep their pivots.
+    // One for each kind of matrix, so that all keep their pivots.
     sparse_elimination elimination;
     sparse_elimination augmented_elimination;
+    sparse_elimination damped_elimination{sparse_elimination::pivots::diagonal};
     sparse_matrix augmented;
     dense_vector augmented_right_hand_side;
 };

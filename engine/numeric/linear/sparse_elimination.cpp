@@ -72,7 +72,7 @@ bool sparse_elimination::repeat_row(int row, std::span<const element> given, dou
     for (const auto [column, value] : given)
         spread_row[column] = value;
     for (int made = state.first_subtraction; made != none; made = subtractions[made].next)
-        subtract_from_spread_row(row, subtractions[made].pivot_row);
+        subtractions[made].multiplier = subtract_from_spread_row(row, subtractions[made].pivot_row);
 
     state.pivot.value = std::exchange(spread_row[state.pivot.column], 0.0);
     double sum = state.pivot.value;
@@ -81,9 +81,11 @@ bool sparse_elimination::repeat_row(int row, std::span<const element> given, dou
 
     const auto is_new = [this](const element &stored) { return spread_row[stored.column] != 0.0; };
     const double pivot = std::abs(state.pivot.value);
-    return std::isfinite(sum) && std::ranges::none_of(given, is_new) &&
-           pivot > least_remainder * state.scale &&
-           pivot >= least_repeated_pivot_share * largest_magnitude(rows[row]);
+    const bool can_serve = takes_diagonal
+                               ? pivot > 0.0
+                               : pivot > least_remainder * state.scale &&
+                                     pivot >= least_repeated_pivot_share * largest_magnitude(rows[row]);
+    return can_serve && std::isfinite(sum) && std::ranges::none_of(given, is_new);
 }
 
 /// `update_row` for the row that is spread out. Its cost does not depend on the length of that.
@@ -265,13 +267,18 @@ bool sparse_elimination::choose_pivot(int row, double least_remainder) {
     const auto cost = [&](const element &candidate) {
         return std::pair(column_states[candidate.column].open_rows, -std::abs(candidate.value));
     };
+    const auto can_serve = [&](const element &candidate) {
+        return takes_diagonal ? candidate.column == row
+                              : std::abs(candidate.value) >= least_pivot_share * largest;
+    };
     element *best = nullptr;
     for (element &candidate : elements) {
         --column_states[candidate.column].open_rows;
-        if (std::abs(candidate.value) >= least_pivot_share * largest &&
-            (!best || cost(candidate) < cost(*best)))
+        if (can_serve(candidate) && (!best || cost(candidate) < cost(*best)))
             best = &candidate;
     }
+    if (!best || best->value == 0.0)
+        return false;
     row_states[row].is_open = false;
     row_states[row].pivot = std::exchange(*best, elements.back());
     rows.resize(row, rows.length(row) - 1);
@@ -384,6 +391,22 @@ bool sparse_elimination::substitute(double *solution, int count) {
         return false;
     std::copy_n(unknowns.begin(), count, solution);
     return true;
+}
+
+void sparse_elimination::refine(const sparse_matrix &matrix, const double *residuals, double *solution,
+                                int count) {
+    for (int row = 0; row < matrix.rows(); ++row) {
+        double rest = residuals[row];
+        for (const auto [column, value] : matrix.row(row))
+            rest += value * unknowns[column];
+        row_states[row].right_hand_side = -rest;
+    }
+    for (const subtraction &made : subtractions)
+        row_states[made.row].right_hand_side -= made.multiplier * row_states[made.pivot_row].right_hand_side;
+    std::vector<double> correction(unknowns.size());
+    substitute_back(correction, 1.0);
+    for (int column = 0; column < count; ++column)
+        solution[column] += correction[column];
 }
 
 /// The product of the pivots, with the sign of the permutation that takes each row to its pivot's column.

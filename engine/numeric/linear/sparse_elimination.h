@@ -14,6 +14,14 @@ namespace sketch_solver {
 /// the pivots of the last for as long as those are good, which is several times faster than choosing.
 class sparse_elimination {
 public:
+    enum class pivots {
+        sparsest, ///< among the large elements of a row
+        diagonal  ///< for a symmetric matrix, which then stays so, and fills up far less
+    };
+
+    explicit sparse_elimination(pivots taken = pivots::sparsest)
+        : takes_diagonal(taken == pivots::diagonal) {}
+
     /// Brings the matrix to triangular form, and with it the right-hand side of matrix * x = -`residuals` if
     /// that is given. False as soon as a row has lost all but `least_remainder` times its largest element,
     /// and also for a row that is negligible beside the others or not finite.
@@ -35,6 +43,9 @@ public:
     /// The solution of least norm. False, with `solution` left alone, if it is not finite or was not found;
     /// each column beyond the number of rows costs a few more passes over the matrix. Writes `count` entries.
     bool substitute(double *solution, int count);
+    /// Adds to that solution of a square system what rounding has kept it from. Pivots on the diagonal may be
+    /// so small that this is most of its digits.
+    void refine(const sparse_matrix &matrix, const double *residuals, double *solution, int count);
     /// For a square matrix.
     bool has_negative_determinant() const;
 
@@ -92,6 +103,7 @@ private:
     void eliminate_with(int pivot_row);
     double update_row(int row, int pivot_row);
 
+    bool takes_diagonal;
     packed_lists<element> rows;
     /// For each column the rows that hold it, or did when they got their pivots.
     packed_lists<int> holders;
