@@ -17,6 +17,7 @@
 #include "engine/numeric/iteration/cluster_stepper.h"
 #include "engine/numeric/iteration/damped_descent.h"
 #include "engine/numeric/iteration/free_motion.h"
+#include "engine/numeric/iteration/solution_search.h"
 #include "engine/numeric/iteration/start_values.h"
 #include "engine/numeric/variables/drag_holds.h"
 
@@ -189,19 +190,24 @@ private:
     }
 
     bool all_hold_together() {
-        settle_dependent_rows(stepper);
-        if (!stepper.converged(accuracy::resolution))
+        if (!has_converged(solve_dependent_rows(stepper)))
             return false;
         if (options.accepts == leniency::dependent_relations &&
             !redundancy_analysis(stepper).has_independent_values())
             return false;
-        // At a mere double root, all rows take the freedoms that were counted for them. Of surplus rows none
-        // can.
+        cluster.surplus_holds = cluster.rows > cluster.unknowns;
+        // A drag keeps the count of freedoms of the evaluation before it.
+        if (!is_in_drag(cluster))
+            implied_freedoms = count_implied_freedoms();
+        return true;
+    }
+
+    /// At a mere double root, all rows take the freedoms that were counted for them. Of surplus rows none
+    /// can.
+    int count_implied_freedoms() {
         const int surplus_rows = std::max(cluster.rows - cluster.unknowns, 0);
         const int dependent_rows = cluster.rows - stepper.rank_test().rank;
-        implied_freedoms = move_along_freedoms(stepper) ? dependent_rows : surplus_rows;
-        cluster.surplus_holds = surplus_rows > 0;
-        return true;
+        return move_along_freedoms(stepper) ? dependent_rows : surplus_rows;
     }
 
     bool floats_without_slack() const {
