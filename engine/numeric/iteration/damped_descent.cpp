@@ -8,6 +8,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
+#include <utility>
 
 namespace sketch_solver {
 namespace {
@@ -31,6 +33,9 @@ bool starts_from_a_solution(const cluster_stepper &stepper) {
     });
     return 2 * holding > stepper.cluster.rows;
 }
+
+/// Newton's steps go half the way to a double root, which leaves a quarter of each residual.
+bool leads_halfway_to_double_root(double merit_left) { return std::abs(16.0 * merit_left - 1.0) < 0.1; }
 
 double longest_shift(const cluster_stepper &stepper) {
     double longest = 0.0;
@@ -88,12 +93,18 @@ bool descend_to_solution(cluster_stepper &stepper) {
 // still closes in fast.
 bool settle_dependent_rows(cluster_stepper &stepper) {
     constexpr int most_steps = 40;
+    constexpr double most_merit_left = 0.05;
     const numeric_cluster &cluster = stepper.cluster;
     stepper.begin_iteration();
+    double merit_before = std::numeric_limits<double>::infinity();
     for (int steps = 0; steps < most_steps && !check_abort(); ++steps) {
-        const double typical_residual = std::sqrt(stepper.last_merit / cluster.rows);
         if (stepper.converged(accuracy::rounding))
             return true;
+        // So near, only a double root is not closed in on by squares.
+        if (stepper.last_merit > most_merit_left * std::exchange(merit_before, stepper.last_merit) &&
+            stepper.converged(accuracy::resolution))
+            return false;
+        const double typical_residual = std::sqrt(stepper.last_merit / cluster.rows);
         stepper.linearise();
         if (!stepper.find_damped_step(std::max(typical_residual / cluster.scale, least_damping)) ||
             stepper.take_whole_step({.holds_radii = false}) != step_outcome::taken)
@@ -111,10 +122,14 @@ void refine_singular_solution(cluster_stepper &stepper) {
     start_values solution;
     solution.save(stepper.cluster);
     bool holds = true;
+    double merit_before = std::numeric_limits<double>::infinity();
     for (int steps = 0; steps < most_steps && stepper.last_merit > best_merit; ++steps) {
         stepper.linearise();
         if (!stepper.find_damped_step(damping))
             break;
+        if (leads_halfway_to_double_root(stepper.last_merit /
+                                         std::exchange(merit_before, stepper.last_merit)))
+            stepper.step.scale(2.0);
         const step_outcome outcome = stepper.take_step({.holds_radii = false}, [&](double merit) {
             stepper.apply_step();
             return stepper.merit() < merit;
