@@ -1,9 +1,12 @@
 #include "engine/autodim/autodimension.h"
 
 #include "engine/autodim/dimension_candidates.h"
+#include "engine/autodim/joint_trial.h"
 #include "engine/autodim/proposal_session.h"
 #include "engine/base/abort_check.h"
 #include "engine/interface/dimension_system_impl.h"
+
+#include <algorithm>
 
 namespace sketch_solver {
 
@@ -20,6 +23,9 @@ bool is_evaluated(const dimension_system_impl &instance) {
 }
 
 /// Offers the application one candidate after the other until no freedom is left.
+///
+/// Only a solution tells what a candidate leaves to the next, and to solve a large sketch takes long. So
+/// those that take nothing from each other are tried together.
 class dimension_proposals {
 public:
     dimension_proposals(proposal_session &session, dimension_candidates &candidates)
@@ -32,7 +38,7 @@ public:
     /// False after an abort.
     bool run() {
         while (next_ < ranked_.size() && session_.solve())
-            if (accepts_one_of(take_possible()) && session_.solve()) {
+            if (accepts_any_of(take_possible()) && session_.solve()) {
                 session_.report_statuses();
                 if (session_.is_fully_defined())
                     break;
@@ -42,7 +48,7 @@ public:
 
 private:
     /// To try a candidate costs the solution that tells which are possible. So it is asked about several at
-    /// once, the more of them the longer none has been accepted.
+    /// once, the more of them the longer that has not been in vain.
     std::vector<std::size_t> take_possible() {
         std::vector<std::size_t> possible;
         for (; next_ < ranked_.size() && possible.size() < look_ahead_; ++next_)
@@ -52,28 +58,58 @@ private:
         return possible;
     }
 
-    bool accepts_one_of(const std::vector<std::size_t> &possible) {
-        for (const std::size_t tried : possible)
-            if (accepts(ranked_[tried])) {
-                // The others have been judged without it.
-                next_ = tried + 1;
-                look_ahead_ = 1;
+    bool accepts_any_of(std::span<const std::size_t> possible) {
+        while (!possible.empty()) {
+            std::span tried = possible.first(count_independent(possible));
+            std::size_t offered = offer_together(tried);
+            if (offered == 0 && tried.size() > 1) {
+                tried = tried.first(1);
+                offered = offer_together(tried);
+            }
+            if (std::exchange(any_taken_, false)) {
+                // The others have been judged without these.
+                next_ = tried[offered - 1] + 1;
+                if (offered < possible.size())
+                    look_ahead_ = offered;
                 return true;
             }
+            possible = possible.subspan(std::max<std::size_t>(offered, 1));
+        }
         return false;
+    }
+
+    std::size_t count_independent(std::span<const std::size_t> possible) const {
+        joint_trial together;
+        const auto waits = [&](std::size_t index) { return !together.admit(ranked_[index]); };
+        return std::ranges::find_if(possible, waits) - possible.begin();
+    }
+
+    /// Answers how many have been offered: none when the sketch does not solve with all of them.
+    std::size_t offer_together(std::span<const std::size_t> tried) {
+        if (check_abort())
+            return 0;
+        std::vector<connector *> made;
+        for (const std::size_t index : tried)
+            made.push_back(&session_.make_node(ranked_[index]));
+        std::size_t offered = 0;
+        // What the application refuses, or adds, changes the sketch for those that follow.
+        for (; offered < tried.size() && solves_with(std::span(made).subspan(offered)); ++offered)
+            if (session_.offer(*made[offered], ranked_[tried[offered]]))
+                any_taken_ = true;
+            else
+                session_.remove_node(*made[offered]);
+        for (connector *left : std::span(made).subspan(offered))
+            session_.remove_node(*left);
+        return offered;
     }
 
     /// A candidate is offered only when the sketch solves with it no worse than before. One that crosses a
     /// freedom at a very flat angle would solve, but somewhere else.
-    bool accepts(const candidate &entry) {
-        if (check_abort())
-            return false;
-        connector &made = session_.make_node(entry);
-        if (session_.solve() && made.public_status == D_SOLVED && session_.problem_count() <= problems_ &&
-            (!must_stay_ || session_.partition().solution_is_drawing()) && session_.offer(made, entry))
-            return true;
-        session_.remove_node(made);
-        return false;
+    bool solves_with(std::span<connector *const> made) {
+        const auto is_solved = [](const connector *each) { return each->public_status == D_SOLVED; };
+        return session_.solve() && std::ranges::all_of(made, is_solved) &&
+               session_.problem_count() <= problems_ &&
+               (!must_stay_ || session_.partition().solution_is_drawing());
     }
 
     proposal_session &session_;
@@ -83,6 +119,7 @@ private:
     std::vector<candidate> ranked_; ///< the best first
     std::size_t next_ = 0;
     std::size_t look_ahead_ = 1;
+    bool any_taken_ = false;
 };
 
 } // namespace

@@ -117,15 +117,15 @@ bool constraint_candidate_order(const candidate &a, const candidate &b) {
 
 void candidate_heap::push(candidate entry) {
     entry.serial = ++pushed_;
-    entries_.push_back(std::move(entry));
-    std::ranges::push_heap(entries_, ranks_below_);
+    entries_.push_back(std::make_unique<candidate>(std::move(entry)));
+    std::ranges::push_heap(entries_, ranks_below_, &std::unique_ptr<candidate>::operator*);
 }
 
 candidate candidate_heap::pop_candidate() {
-    std::ranges::pop_heap(entries_, ranks_below_);
-    candidate best = std::move(entries_.back());
+    std::ranges::pop_heap(entries_, ranks_below_, &std::unique_ptr<candidate>::operator*);
+    const std::unique_ptr<candidate> best = std::move(entries_.back());
     entries_.pop_back();
-    return best;
+    return std::move(*best);
 }
 
 } // namespace sketch_solver

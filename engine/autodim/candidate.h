@@ -5,6 +5,7 @@
 #include "engine/graph/values/dimension_item.h"
 
 #include <array>
+#include <memory>
 #include <vector>
 
 namespace sketch_solver {
@@ -41,7 +42,7 @@ public:
 
 private:
     order ranks_below_;
-    std::vector<candidate> entries_;
+    std::vector<std::unique_ptr<candidate>> entries_; ///< a candidate is large, and often changes its place
     int pushed_ = 0;
 };
 

@@ -100,6 +100,28 @@ check_result test_symmetry(const g_node &first, const g_node &second, const g_no
     return possible_if(!stay_equal(first_to_axis, second_to_axis, tolerance) && change > tolerance);
 }
 
+/// Whether no undirected distance between the two has changed, wherever on them it is measured. That is soon
+/// told of points and circles, and of these and a line.
+bool keep_apart(const g_node &first, const g_node &second, double tolerance) {
+    const auto is_round = [](const g_node &geometry) {
+        return geometry.is_point() || geometry.is_circle_kind();
+    };
+    if (!(is_round(first) && (is_round(second) || second.is_line())) &&
+        !(first.is_line() && is_round(second)))
+        return false;
+    const auto between_centres = [&] {
+        const vector2 across = second.shape->position() - first.shape->position();
+        return first.is_line()    ? std::abs(cross(first.shape->direction(), across))
+               : second.is_line() ? std::abs(cross(second.shape->direction(), across))
+                                  : across.length();
+    };
+    double change = measure_in_both(first, between_centres).change();
+    for (const g_node *end : {&first, &second})
+        if (end->is_circle_kind())
+            change += measure_in_both(*end, [end] { return end->shape->circle_radius(); }).change();
+    return change <= tolerance;
+}
+
 /// A dimension that exists for the time of a test, unknown to the plan and to the application.
 class trial_dimension {
 public:
@@ -132,6 +154,9 @@ private:
 
 check_result test_pair(node_graph &partition, const trial_request &request, g_node &first, g_node &second,
                        const trial_tolerances &tolerances) {
+    if (request.type == GRX_DISTANCE && request.item && !request.item->direction().is_directed() &&
+        keep_apart(first, second, tolerances.linear))
+        return GRX_CHECK_NOT_POSSIBLE;
     const trial_dimension trial(partition, request, first, second);
     const double change = measure_in_both(first, second, [&trial] { return trial.measure(); }).change();
     if (std::isnan(change))
