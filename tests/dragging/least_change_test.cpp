@@ -72,5 +72,37 @@ TEST(drag_before_there_are_dimensions, keeps_roundings_and_comes_back) {
             }
 }
 
+/// A washer seen from the side. Where the dragged corner passes the next one, the short edge between them
+/// turns over, and only the start of the drag tells that it should turn back.
+TEST(drag_before_there_are_dimensions, turns_a_short_edge_back) {
+    constexpr std::array<vector2, 6> corners{{{48, 0}, {54, 11}, {54, 109}, {48, 120}, {60, 120}, {60, 0}}};
+    constexpr vector2 pixel{-1, -1};
+    constexpr int steps = 18;
+    sketch drawing;
+    geometry &level = drawing.fix(drawing.line({0, 0}, {1, 0}));
+    geometry &upright = drawing.fix(drawing.line({0, 0}, {0, 1}));
+    std::vector<geometry *> ends;
+    for (const vector2 corner : corners)
+        ends.push_back(&drawing.point(corner));
+    for (std::size_t i = 0; i < corners.size(); ++i) {
+        const std::size_t next = (i + 1) % corners.size();
+        const vector2 way = corners[next] - corners[i];
+        geometry &side = drawing.line(corners[i], way);
+        drawing.add(GRX_COINCIDENT, {ends[i], &side});
+        drawing.add(GRX_COINCIDENT, {ends[next], &side});
+        if (way.x == 0.0 || way.y == 0.0)
+            drawing.add(GRX_PARALLEL, {&side, way.y == 0.0 ? &level : &upright});
+    }
+    drawing.engine().evaluate();
+    const std::vector<figure> start(drawing.geometries().begin(), drawing.geometries().end());
+    for (int step = 1; step <= 2 * steps; ++step) {
+        drawing.drag(*ends[1], motion(std::min(step, 2 * steps - step) * pixel), GRX_DT_TRANSLATION);
+        ASSERT_EQ(drawing.breach_after_solve(), "");
+    }
+    std::size_t i = 0;
+    for (const geometry &now : drawing.geometries())
+        EXPECT_LT(difference(now, start[i++]), 1e-4);
+}
+
 } // namespace
 } // namespace sketch_solver::test

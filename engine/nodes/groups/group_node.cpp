@@ -8,6 +8,7 @@
 #include "engine/graph/variables/v_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/iteration/cluster_continuation.h"
+#include "engine/numeric/iteration/least_change.h"
 #include "engine/placement/drivers/side_recording.h"
 #include "engine/placement/geometry/dimension_measures.h"
 #include "engine/placement/geometry/geometry_changes.h"
@@ -239,8 +240,9 @@ bool solved_group_node::finish_solution(const finish_options &options) {
                                    .pre_move = options.follow,
                                    .use = use_of_solution(options.report),
                                    .reach = reach_};
-    const iteration_result result =
-        follows_drag ? iterate_continuously(*cluster, wanted) : cluster->iterate(wanted);
+    const iteration_result result = !follows_drag            ? cluster->iterate(wanted)
+                                    : cluster->changes_least ? iterate_to_least_change(*cluster, wanted)
+                                                             : iterate_continuously(*cluster, wanted);
     if (result == iteration_result::rank_deficient) {
         // The members stay where they are, and the final check judges their dimensions.
         notify_connections();

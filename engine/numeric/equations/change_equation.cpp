@@ -111,7 +111,9 @@ void change_equation::add_second_derivatives(sparse_matrix &hessian, dense_vecto
     });
 }
 
-double change_equation::measure() {
+double change_equation::measure() { return change_since_start(cluster); }
+
+double change_since_start(const numeric_cluster &cluster) {
     double sum = 0.0;
     for_each_change(cluster, [&sum](const counted_change &change) { sum += change.length * change.length; });
     return sum;

@@ -18,6 +18,9 @@ public:
     double measure() override;
 };
 
+/// The same number for a cluster that has been iterated.
+double change_since_start(const numeric_cluster &cluster);
+
 /// What a change of each unknown counts there.
 dense_vector weights_of_change(const numeric_cluster &cluster);
 
