@@ -42,7 +42,8 @@ TEST(drag_before_there_are_dimensions, keeps_roundings_and_comes_back) {
     constexpr int steps = 15;
     constexpr double most_per_pixel = 4.0;
     for (const solve_mode mode : {GRX_STANDARD_SOLVE, GRX_MINIMUM_MOVE_SOLVE})
-        for (const vector2 pixel : {vector2{-2, -1}, vector2{1, 2}, vector2{2, 0}, vector2{0, -1}})
+        for (const vector2 pixel :
+             {vector2{-2, -1}, vector2{1, 2}, vector2{2, 0}, vector2{0, -1}, vector2{-5, -3}})
             for (const int dragged : {1, 4, 6}) {
                 SCOPED_TRACE(testing::Message() << "end " << dragged << " by " << pixel.x << ' ' << pixel.y);
                 sketch drawing;
@@ -57,8 +58,8 @@ TEST(drag_before_there_are_dimensions, keeps_roundings_and_comes_back) {
                     std::size_t i = 0;
                     for (const geometry &now : drawing.geometries()) {
                         if (now.kind == GRX_CIRCLE) {
-                            ASSERT_GT(now.radius, 5.0);
-                            ASSERT_LT(now.radius, 20.0);
+                            ASSERT_GT(now.radius, 9.0);
+                            ASSERT_LT(now.radius, 11.0);
                         }
                         if (now.kind == GRX_POINT) {
                             ASSERT_LT((now.position - last[i].position).length(),

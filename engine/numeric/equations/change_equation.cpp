@@ -48,16 +48,17 @@ struct counted_change {
     double slope = 1.0;
 };
 
-/// A radius counts by its ratio to what it was, so that it never shrinks to nothing: one that halves, like a
-/// point that goes across most of the figure.
+/// A radius counts by its ratio to what it was, so that it never shrinks to nothing. One that halves counts
+/// like a point that goes across the figure twice: people expect a rounding to stay, and its sides to move.
 counted_change change_of_radius(const member_record &record, int component, double scale) {
     constexpr double least_share = 1e-3;
+    constexpr double weight_of_radius = 3.0;
     const double before = first_radius(record, component);
     const double now = std::max(before + (component == record.roles.size
                                               ? record.node->shape->selected_transform().offset_1
                                               : record.node->shape->selected_transform().offset_2),
                                 linear_resolution());
-    const double length = std::min(scale, before / least_share);
+    const double length = weight_of_radius * std::min(scale, before / least_share);
     return {record.columns[component], length * std::log(now / before), length / now};
 }
 
