@@ -7,6 +7,7 @@
 #include "engine/interface/dimension_system_impl.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace sketch_solver {
 
@@ -28,9 +29,11 @@ bool is_evaluated(const dimension_system_impl &instance) {
 /// those that take nothing from each other are tried together.
 class dimension_proposals {
 public:
-    dimension_proposals(proposal_session &session, dimension_candidates &candidates)
-        : session_(session), candidates_(candidates), problems_(session.problem_count()),
-          must_stay_(session.partition().solution_is_drawing()) {
+    dimension_proposals(proposal_session &session, dimension_candidates &candidates,
+                        std::span<g_node *const> geometries)
+        : session_(session), candidates_(candidates), geometries_(geometries),
+          problems_(session.problem_count()), must_stay_(session.partition().solution_is_drawing()),
+          freedoms_(session.count_freedoms()) {
         while (!candidates.heap.empty())
             ranked_.push_back(candidates.heap.pop_candidate());
     }
@@ -52,13 +55,14 @@ private:
     std::vector<std::size_t> take_possible() {
         std::vector<std::size_t> possible;
         for (; next_ < ranked_.size() && possible.size() < look_ahead_; ++next_)
-            if (candidates_.is_possible(ranked_[next_]))
+            if (!is_within_rigid_part(ranked_[next_]) && candidates_.is_possible(ranked_[next_]))
                 possible.push_back(next_);
         look_ahead_ *= 2;
         return possible;
     }
 
     bool accepts_any_of(std::span<const std::size_t> possible) {
+        const int taken_before = taken_;
         while (!possible.empty()) {
             std::span tried = possible.first(count_independent(possible));
             std::size_t offered = offer_together(tried);
@@ -66,12 +70,17 @@ private:
                 tried = tried.first(1);
                 offered = offer_together(tried);
             }
-            if (std::exchange(any_taken_, false)) {
+            if (taken_ > taken_before) {
                 // The others have been judged without these.
                 next_ = tried[offered - 1] + 1;
                 if (offered < possible.size())
                     look_ahead_ = offered;
+                rigid_parts_.reset();
                 return true;
+            }
+            if (offered == 0 && !rigid_parts_ && finds_rigid_parts()) {
+                next_ = tried[0] + 1;
+                return false;
             }
             possible = possible.subspan(std::max<std::size_t>(offered, 1));
         }
@@ -95,7 +104,7 @@ private:
         // What the application refuses, or adds, changes the sketch for those that follow.
         for (; offered < tried.size() && solves_with(std::span(made).subspan(offered)); ++offered)
             if (session_.offer(*made[offered], ranked_[tried[offered]]))
-                any_taken_ = true;
+                ++taken_;
             else
                 session_.remove_node(*made[offered]);
         for (connector *left : std::span(made).subspan(offered))
@@ -112,14 +121,33 @@ private:
                (!must_stay_ || session_.partition().solution_is_drawing());
     }
 
+    /// Each candidate that was taken has taken one freedom. In an exact drawing, what lies in one line may
+    /// still seem loose when none is left, and all candidates would be tried in vain.
+    bool finds_rigid_parts() {
+        rigid_parts_.emplace();
+        if (!freedoms_ || rigid_parts_->count_rigid_motions(geometries_) != *freedoms_ - taken_)
+            rigid_parts_.reset();
+        return rigid_parts_.has_value();
+    }
+
+    bool is_within_rigid_part(const candidate &entry) {
+        const auto [first, second, third, fourth] = entry.ends;
+        return rigid_parts_ && !entry.item.direction().is_directed() &&
+               (!second || rigid_parts_->part_of(*first) == rigid_parts_->part_of(*second));
+    }
+
     proposal_session &session_;
     dimension_candidates &candidates_;
+    const std::span<g_node *const> geometries_;
     const int problems_;
     const bool must_stay_;
     std::vector<candidate> ranked_; ///< the best first
     std::size_t next_ = 0;
     std::size_t look_ahead_ = 1;
-    bool any_taken_ = false;
+    const std::optional<int> freedoms_; ///< before any candidate
+    int taken_ = 0;
+    /// Known when nothing but these is loose any more.
+    std::optional<sketch_parts> rigid_parts_;
 };
 
 } // namespace
@@ -142,7 +170,7 @@ autodim_result autodimension(dimension_system_impl &instance) {
     const bool has_found = masks.empty()
                                ? candidates.find_all(geometries)
                                : autodimension_by_masks(masks, session.partition(), geometries, candidates);
-    if (!has_found || !dimension_proposals(session, candidates).run())
+    if (!has_found || !dimension_proposals(session, candidates, geometries).run())
         return GRX_AUTODIM_ABORTED;
     session.report_statuses();
     return GRX_AUTODIM_COMPLETED;

@@ -104,25 +104,32 @@ TEST_F(proposals, that_are_refused_leave_nothing_behind) {
 }
 
 TEST(loose_circles, get_one_dimension_for_each_freedom) {
-    constexpr vector2 centres[] = {{13, 21}, {37, 45}, {62, 19}, {88, 52}, {21, 77}};
-    for (const int refused_turn : {1000, 3, 2}) {
-        sketch drawing;
-        std::vector<geometry *> circles;
-        for (const vector2 fixed : {vector2(0, 0), vector2(70, 3)})
-            drawing.fix(drawing.point(fixed));
-        for (const vector2 centre : centres)
-            circles.push_back(&drawing.circle(centre, 5));
-        int offered = 0;
-        drawing.proposals.accepts = [&](const dimension &) { return ++offered % refused_turn != 0; };
-        drawing.engine().evaluate();
-        drawing.engine().autodimension();
-        EXPECT_EQ(drawing.proposals.added.size(), 3 * circles.size()) << refused_turn;
-        EXPECT_EQ(drawing.untold_status(), "");
-        drawing.engine().evaluate();
-        EXPECT_EQ(drawing.breach_after_solve(), "");
-        for (const geometry *circle : circles)
-            EXPECT_EQ(drawing.status(*circle), G_WELL_DEFINED) << refused_turn;
-    }
+    struct {
+        std::vector<vector2> fixed_points;
+        std::vector<vector2> centres;
+    } const cases[] = {{{{0, 0}, {70, 3}}, {{13, 21}, {37, 45}, {62, 19}, {88, 52}, {21, 77}}},
+                       {{}, {{0, 0}, {20, 0}, {40, 0}, {60, 0}, {30, 25}}}};
+    for (const auto &[fixed_points, centres] : cases)
+        for (const int refused_turn : {1000, 3, 2}) {
+            sketch drawing;
+            std::vector<geometry *> circles;
+            for (const vector2 place : fixed_points)
+                drawing.fix(drawing.point(place));
+            for (const vector2 centre : centres)
+                circles.push_back(&drawing.circle(centre, 5));
+            int offered = 0;
+            drawing.proposals.accepts = [&](const dimension &) { return ++offered % refused_turn != 0; };
+            drawing.engine().evaluate();
+            drawing.engine().autodimension();
+            // Without fixed geometry they can still move as one.
+            EXPECT_EQ(drawing.proposals.added.size(), 3 * circles.size() - (fixed_points.empty() ? 3 : 0))
+                << refused_turn;
+            EXPECT_EQ(drawing.untold_status(), "");
+            drawing.engine().evaluate();
+            EXPECT_EQ(drawing.breach_after_solve(), "");
+            for (const geometry *circle : circles)
+                EXPECT_EQ(drawing.status(*circle) == G_WELL_DEFINED, !fixed_points.empty()) << refused_turn;
+        }
 }
 
 TEST_F(proposals, are_limited_by_masks) {
