@@ -11,7 +11,6 @@
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/curves/curve_contact_point_equations.h"
 #include "engine/numeric/equations/contact_point_equation.h"
-#include "engine/numeric/variables/drag_holds.h"
 
 #include <algorithm>
 #include <optional>
@@ -191,7 +190,8 @@ equation *contact_equation_at(numeric_cluster &cluster, const link_end &at_point
         return nullptr;
     // A drag may hold the point where it is on the line already. The coincidence with the line must then be
     // seen to repeat that: in the place of its equation, that of the contact would seem to size the circle.
-    if (triangle->first->is_line() && is_waiting(triangle->on_second) && is_in_drag(cluster))
+    if (triangle->first->is_line() && is_waiting(triangle->on_second) &&
+        triangle->point->record_code() != DRAG_RECORD_NONE)
         return nullptr;
     for (d_node *coincidence : {triangle->on_first, triangle->on_second})
         if (cluster.has_constraint(coincidence))
