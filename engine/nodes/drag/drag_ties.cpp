@@ -188,9 +188,11 @@ void drag_ties::make_drag_radius() {
 }
 
 void drag_ties::pull() {
-    if (geometry.is_circle_kind() || geometry.kind() == GRX_ELLIPSE)
+    if (geometry.is_circle_kind() || geometry.kind() == GRX_ELLIPSE) {
+        // It has been nudged for the rules, and its new centre has to lie where the solving starts.
+        take_back_motion(geometry);
         add_drag_constraint(*geometry.new_centre_point_node(graph));
-    else if (geometry.is_point() || geometry.is_set_node())
+    } else if (geometry.is_point() || geometry.is_set_node())
         add_drag_constraint(position_source());
 }
 
