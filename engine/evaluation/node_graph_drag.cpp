@@ -177,9 +177,10 @@ double miss_of(const listed_geometry &entry) {
 bool is_held_in_vain(const g_node &dragged) { return dragged.record_flag() == DRAG_TIE_LOOSENED; }
 
 bool move_as_one(listed_geometries listed) {
-    const transform motion = target_of(listed.front()).motion;
-    return std::ranges::all_of(
-        listed, [&](const listed_geometry &entry) { return target_of(entry).motion == motion; });
+    const auto differ = [](const listed_geometry &one, const listed_geometry &next) {
+        return target_of(one).motion != target_of(next).motion;
+    };
+    return std::ranges::adjacent_find(listed, differ) == listed.end();
 }
 
 /// For when the targets are out of reach of the first. No point of a line can be pulled, and what the sketch
@@ -540,15 +541,14 @@ void node_graph::show_motions_in_plan() {
 }
 
 void node_graph::nudge_listed(listed_geometries listed) {
-    for_each_nudge(listed, drag_cache_.settings().one_matrix,
-                   [](const listed_geometry &entry, const drag_target &target) {
-                       if (entry.geometry->rigid_body()->curve_has_dependence())
-                           return;
-                       if (moves_by_transform(entry.type))
-                           entry.geometry->rigid_body()->transform_by_current(target.motion);
-                       else if (target.radius)
-                           entry.geometry->set_dragged_radius(entry.type, *target.radius);
-                   });
+    for_each_nudge(listed, move_as_one(listed), [](const listed_geometry &entry, const drag_target &target) {
+        if (entry.geometry->rigid_body()->curve_has_dependence())
+            return;
+        if (moves_by_transform(entry.type))
+            entry.geometry->rigid_body()->transform_by_current(target.motion);
+        else if (target.radius)
+            entry.geometry->set_dragged_radius(entry.type, *target.radius);
+    });
 }
 
 void node_graph::distribute_drag(listed_geometries listed) {

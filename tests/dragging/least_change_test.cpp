@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <vector>
 
 namespace sketch_solver::test {
@@ -103,6 +104,50 @@ TEST(drag_before_there_are_dimensions, turns_a_short_edge_back) {
     std::size_t i = 0;
     for (const geometry &now : drawing.geometries())
         EXPECT_LT(difference(now, start[i++]), 1e-4);
+}
+
+/// An equal-sided triangle with a rounding in one corner. With a side dragged as a whole, one of the equal
+/// sides follows from the others, but only as long as that side keeps its length.
+TEST(drag_before_there_are_dimensions, keeps_a_rounding_beside_a_dragged_side) {
+    sketch drawing;
+    const double height = 50 * std::sqrt(3.0);
+    constexpr double radius = 10.0;
+    geometry &upright = drawing.fix(drawing.line({0, 0}, {0, 1}));
+    geometry &tip = drawing.point({0, 50}), &low = drawing.point({height, 0});
+    geometry &high = drawing.point({height, 100});
+    const auto side = [&](geometry &from, geometry &to) -> geometry & {
+        geometry &line = drawing.line(from.position, to.position - from.position);
+        drawing.add(GRX_COINCIDENT, {&from, &line});
+        drawing.add(GRX_COINCIDENT, {&to, &line});
+        return line;
+    };
+    geometry &below = side(tip, low), &above = side(high, tip);
+    drawing.add(GRX_PARALLEL, {&side(low, high), &upright});
+    drawing.add(GRX_EQUAL_DISTANCE, {&tip, &low, &high, &tip});
+    drawing.add(GRX_EQUAL_DISTANCE, {&tip, &low, &low, &high});
+    geometry &rounding = drawing.circle({2 * radius, 50}, radius);
+    for (const auto &[whole, corner] : {std::pair{&below, &low}, {&above, &high}}) {
+        geometry &joint = drawing.point(
+            rounding.position + radius / 100 * vector2{-50, corner->position.y > 50 ? height : -height});
+        geometry &rest = side(joint, *corner);
+        drawing.add(GRX_COINCIDENT, {&joint, whole});
+        drawing.add(GRX_COINCIDENT, {&joint, &rounding});
+        drawing.add(GRX_TANGENT, {&rounding, &rest});
+    }
+    drawing.engine().evaluate();
+
+    g_node *const dragged[] = {below.handle, tip.handle, low.handle};
+    const int types[] = {GRX_DT_TRANSLATION, GRX_DT_TRANSLATION, GRX_DT_TRANSLATION};
+    for (int step = 1; step <= 15; ++step) {
+        const motion_matrix aslant = motion({-0.2 * step, 1.0 * step});
+        const double *matrices[] = {aslant.data(), aslant.data(), aslant.data()};
+        int result = -1;
+        drawing.engine().dynamic_evaluate(3, dragged, matrices, nullptr, types, &result, GRX_DRAG_POSSIBLE,
+                                          GRX_STANDARD_SOLVE);
+        ASSERT_EQ(drawing.breach_after_solve(), "");
+        ASSERT_NEAR(tip.position.y, 50 + step, 1e-6);
+        ASSERT_NEAR(rounding.radius, radius, 0.01);
+    }
 }
 
 } // namespace
