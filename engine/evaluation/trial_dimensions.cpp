@@ -6,10 +6,12 @@
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/placement/geometry/dimension_kinds.h"
 #include "engine/placement/geometry/dimension_measures.h"
+#include "engine/placement/geometry/kind_freedoms.h"
 
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <optional>
 
 namespace sketch_solver {
 namespace {
@@ -100,26 +102,43 @@ check_result test_symmetry(const g_node &first, const g_node &second, const g_no
     return possible_if(!stay_equal(first_to_axis, second_to_axis, tolerance) && change > tolerance);
 }
 
-/// Whether no undirected distance between the two has changed, wherever on them it is measured. That is soon
-/// told of points and circles, and of these and a line.
-bool keep_apart(const g_node &first, const g_node &second, double tolerance) {
-    const auto is_round = [](const g_node &geometry) {
-        return geometry.is_point() || geometry.is_circle_kind();
+/// Whether the distance that the record describes has changed, soon told for points and circles, and for
+/// these and a line. Nothing where it takes a dimension to measure that.
+std::optional<bool> has_distance_changed(const dimension_item &record, const g_node &first,
+                                         const g_node &second, double tolerance) {
+    const auto is_plain = [](const g_node &end) {
+        return end.is_point() || end.is_line() || end.is_circle_kind();
     };
-    if (!(is_round(first) && (is_round(second) || second.is_line())) &&
-        !(first.is_line() && is_round(second)))
-        return false;
-    const auto between_centres = [&] {
+    if (record.type != GRX_DISTANCE || record.direction().is_directed() || !is_plain(first) ||
+        !is_plain(second) || (first.is_line() && second.is_line()))
+        return std::nullopt;
+
+    const trial_measure centres = measure_in_both(first, [&] {
         const vector2 across = second.shape->position() - first.shape->position();
-        return first.is_line()    ? std::abs(cross(first.shape->direction(), across))
-               : second.is_line() ? std::abs(cross(second.shape->direction(), across))
+        return first.is_line()    ? cross(first.shape->direction(), across)
+               : second.is_line() ? cross(second.shape->direction(), across)
                                   : across.length();
+    });
+    const auto radius_of = [](const g_node &end) {
+        return measure_in_both(end, [&end] { return radius_or_zero(*end.shape); });
     };
-    double change = measure_in_both(first, between_centres).change();
-    for (const g_node *end : {&first, &second})
-        if (end->is_circle_kind())
-            change += measure_in_both(*end, [end] { return end->shape->circle_radius(); }).change();
-    return change <= tolerance;
+    const trial_measure a = radius_of(first), b = radius_of(second);
+
+    // A circle can be met on its near side or on its far one. The value tells which it is, but not for
+    // circles of one size.
+    std::optional<bool> answer;
+    for (const double to_a : {-1.0, 1.0})
+        for (const double to_b : {-1.0, 1.0}) {
+            const trial_measure met{centres.before + to_a * a.before + to_b * b.before,
+                                    centres.after + to_a * a.after + to_b * b.after};
+            if (std::abs(std::abs(met.before) - record.value) > linear_resolution())
+                continue;
+            const bool has_changed = met.change() > tolerance;
+            if (answer.value_or(has_changed) != has_changed)
+                return std::nullopt;
+            answer = has_changed;
+        }
+    return answer;
 }
 
 /// A dimension that exists for the time of a test, unknown to the plan and to the application.
@@ -154,9 +173,9 @@ private:
 
 check_result test_pair(node_graph &partition, const trial_request &request, g_node &first, g_node &second,
                        const trial_tolerances &tolerances) {
-    if (request.type == GRX_DISTANCE && request.item && !request.item->direction().is_directed() &&
-        keep_apart(first, second, tolerances.linear))
-        return GRX_CHECK_NOT_POSSIBLE;
+    if (request.item)
+        if (const auto changed = has_distance_changed(*request.item, first, second, tolerances.linear))
+            return possible_if(*changed);
     const trial_dimension trial(partition, request, first, second);
     const double change = measure_in_both(first, second, [&trial] { return trial.measure(); }).change();
     if (std::isnan(change))
