@@ -18,10 +18,14 @@ bool joint_trial::admit(const candidate &entry) {
     return from != to && joined_to_.emplace(from, to).second;
 }
 
-int joint_trial::leader_of(int part) const {
-    for (auto next = joined_to_.find(part); next != joined_to_.end(); next = joined_to_.find(part))
-        part = next->second;
-    return part;
+int joint_trial::leader_of(int part) {
+    int leader = part;
+    for (auto next = joined_to_.find(part); next != joined_to_.end(); next = joined_to_.find(leader))
+        leader = next->second;
+    // A long row of parts is walked only once.
+    if (leader != part)
+        joined_to_[part] = leader;
+    return leader;
 }
 
 } // namespace sketch_solver

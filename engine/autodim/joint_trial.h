@@ -19,7 +19,7 @@ public:
 
 private:
     /// The part that stands for all that candidates have joined to this one.
-    int leader_of(int part) const;
+    int leader_of(int part);
 
     sketch_parts parts_;
     std::unordered_map<int, int> joined_to_;
