@@ -25,6 +25,12 @@ constexpr int most_corrections = 8;
 /// Multipliers settle within a few steps or, where a contact point makes rows depend on each other, never.
 constexpr int most_unsettled = 8;
 
+/// The last steps close in on the best place fast. But in a large sketch with loose parts they may creep on
+/// for ever along these, while the targets are out of reach. The next call goes on from there.
+constexpr int least_unknowns_to_stop = 500;
+constexpr double most_left_by_creeping = 0.99;
+constexpr int most_creeping_steps = 5;
+
 // The damping compares with the curvature 2 of the objective. It never vanishes: it is what keeps the
 // freedoms that the drag does not need where they are.
 constexpr double least_damping = 1e-6;
@@ -55,6 +61,7 @@ iteration_result drag_driver::run() {
     int steps = 0;
     int steps_at_release = -1;
     int unsettled = 0;
+    int creeping_steps = 0;
     while (damping < most_damping) {
         if (steps == step_limit || check_abort() || !find_step())
             return iteration_result::failed;
@@ -65,6 +72,7 @@ iteration_result drag_driver::run() {
             ++steps;
             continue;
         }
+        const double before = objective_value();
         const bool taken = curvature_along(solution) > 0.0 && try_step();
         if (stationary && leave_dead_centre())
             continue;
@@ -79,6 +87,9 @@ iteration_result drag_driver::run() {
         if (taken) {
             ++steps;
             linearise();
+            creeping_steps = objective_value() > most_left_by_creeping * before ? creeping_steps + 1 : 0;
+            if (creeping_steps > most_creeping_steps && unknowns >= least_unknowns_to_stop)
+                break;
         } else {
             raise_damping();
         }
