@@ -41,12 +41,15 @@ enum class drag_plan {
     least_change, ///< holds it at its targets, and of the solutions takes the one that changes the least
     held,         ///< holds it at its targets, and loosens it as far as the count of freedoms demands
     held_as_one_system, ///< the same, with all that hangs on it solved together
-    pulled              ///< pulls it towards them, in one system with all that hangs on it
+    pulled,             ///< pulls it towards them, in one system with all that hangs on it
+    pulled_gently       ///< the same, and changes the least that brings it as near to them
 };
+
+constexpr bool pulls(drag_plan plan) { return plan == drag_plan::pulled || plan == drag_plan::pulled_gently; }
 
 /// Whether it places nothing in closed form that an iteration can take.
 constexpr bool solves_as_one_system(drag_plan plan) {
-    return plan == drag_plan::held_as_one_system || plan == drag_plan::pulled;
+    return plan == drag_plan::held_as_one_system || pulls(plan);
 }
 
 /// The answer of one drag call for one partition.
@@ -162,9 +165,12 @@ public:
     /// Makes sure that the disturbed solution which trials compare with exists.
     void perturb_solve();
     /// Clusters take the solution that changes the least since the drag began.
-    bool changes_least_in_drag() const { return is_dragging() && drag_plan_ == drag_plan::least_change; }
+    bool changes_least_in_drag() const {
+        return is_dragging() &&
+               (drag_plan_ == drag_plan::least_change || drag_plan_ == drag_plan::pulled_gently);
+    }
     /// A drag solves all that is dragged in one system with the rest.
-    bool pulls_in_drag() const { return is_dragging() && drag_plan_ == drag_plan::pulled; }
+    bool pulls_in_drag() const { return is_dragging() && pulls(drag_plan_); }
     /// The plan takes the dragged geometries for one rigid body, so that no trial can tell what ties them.
     bool drags_several_as_one() const;
 
@@ -448,7 +454,7 @@ private:
     bool partition_levels(bool analyse);
     /// Places nothing in closed form.
     bool partition_as_one_system(bool analyse = false);
-    bool can_change_least(listed_geometries listed) const;
+    bool leaves_choice(listed_geometries listed, int freedoms_taken);
     /// Makes one system of what a drag leaves a choice for. Whatever that does not take is still to be
     /// planned.
     bool partition_to_change_least(listed_geometries listed);
@@ -483,7 +489,8 @@ private:
     bool is_worth_one_system(listed_geometries listed);
     template <class Test>
     bool has_any_geometry(const Test &test);
-    bool turns_tangency_over();
+    /// Whether the step has turned a tangency over, or left next to nothing of a radius.
+    bool spoils_figure(listed_geometries listed);
     std::optional<double> try_other_plan(listed_geometries listed, const drag_settings &settings,
                                          report_basis basis, double missed);
     bool change_plan(listed_geometries listed, const drag_settings &settings, report_basis basis,

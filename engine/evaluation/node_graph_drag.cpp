@@ -15,6 +15,7 @@
 #include "engine/rules/connections/figure_searches.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 #include <ranges>
@@ -28,6 +29,9 @@ constexpr int steps_before_narrowing = 2;
 
 /// All geometry is one cluster when it is pulled, and every step must still be fast.
 constexpr int most_pulled_geometries = 2000;
+
+/// A point that falls short of its target can often move along one way only.
+constexpr int freedoms_of_a_pull = 1;
 
 /// What a drag asks of one geometry.
 struct drag_target {
@@ -118,6 +122,23 @@ bool has_collapsed(const g_node &geometry) {
     return !is_tiny();
 }
 
+std::array<double, 2> radii_of(const solve_geometry &shape) {
+    if (shape.kind == GRX_ELLIPSE)
+        return {shape.ellipse_major_radius(), shape.ellipse_minor_radius()};
+    return {shape.circle_radius(), shape.circle_radius()};
+}
+
+/// Whether the present stage has left next to nothing of a radius.
+bool has_withered(const g_node &geometry) {
+    constexpr double least_share = 0.1;
+    if (!geometry.is_kind(GRX_CIRCLE, GRX_ELLIPSE))
+        return false;
+    const auto [first, second] = radii_of(*geometry.shape);
+    const evaluation_mode_scope before_the_stage(MODE_DRAWN);
+    const auto [first_before, second_before] = radii_of(*geometry.shape);
+    return first < least_share * first_before || second < least_share * second_before;
+}
+
 /// Whether the present stage has taken it farther than any model is wide, as the corner of two tangents that
 /// become parallel. What a construction uses may lie anywhere.
 bool is_thrown_away(const g_node &geometry) {
@@ -154,8 +175,8 @@ bool has_changed_sides(const d_node &dimension) {
     return lies_beyond() != lies_beyond_now;
 }
 
-/// Turning a tangency over counts as farther off than any miss, but as nearer than no result.
-double miss_when_turned_over() { return model_size(); }
+/// A spoilt figure counts as farther off than any miss, but as nearer than no result.
+double miss_when_spoilt() { return model_size(); }
 
 /// How far the step has left the geometry from its target. A line may slide along itself.
 double miss_of(const listed_geometry &entry) {
@@ -188,7 +209,7 @@ bool move_as_one(listed_geometries listed) {
 drag_plan second_plan_for(listed_geometries listed) {
     const g_node &first = *listed.front().geometry;
     const bool cannot_be_pulled = first.is_line() || is_held_in_vain(first);
-    return listed.size() == 1 && cannot_be_pulled ? drag_plan::held_as_one_system : drag_plan::pulled;
+    return listed.size() == 1 && cannot_be_pulled ? drag_plan::held_as_one_system : drag_plan::pulled_gently;
 }
 
 bool bounds_a_size(const node_list &equations) {
@@ -424,6 +445,8 @@ bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settin
     set_evaluation_mode(past ? MODE_RESULT_FROM_START : MODE_RESULT);
 
     prepare_fresh(past);
+    if (plan == drag_plan::pulled_gently && !leaves_choice(listed, freedoms_of_a_pull))
+        drag_plan_ = drag_plan::pulled;
     for (const listed_geometry &entry : listed)
         entry.geometry->set_drag_code(entry.type);
     if (holds_place_only)
@@ -446,16 +469,18 @@ bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settin
 /// others free than were counted. Then the drag pulls, for as long as its targets are out of reach.
 bool node_graph::asks_for_other_plan(listed_geometries listed, double missed) {
     const bool is_out_of_reach = missed > linear_resolution();
-    if (has_chosen_drag_plan_ || drag_plan_ == drag_plan::carried || drag_plan_ == drag_plan::least_change)
+    if (has_chosen_drag_plan_ || drag_plan_ == drag_plan::carried || changes_least_in_drag())
         return false;
     if (takes_long_to_hold(listed))
         return is_out_of_reach && drag_plan_ != drag_plan::held &&
                leaves_bare_line_behind(listed, application_d_list);
     if ((drag_plan_ == drag_plan::held) != is_out_of_reach)
         return false;
-    return drag_plan_ != drag_plan::held || ((missed >= miss_when_turned_over() ||
-                                              could_come_nearer(listed, bounds_a_size(application_e_list))) &&
-                                             is_worth_one_system(listed));
+    const auto could_do_better = [&] {
+        return missed >= miss_when_spoilt() || could_come_nearer(listed, bounds_a_size(application_e_list)) ||
+               (move_as_one(listed) && leaves_choice(listed, freedoms_of_a_pull));
+    };
+    return drag_plan_ != drag_plan::held || (could_do_better() && is_worth_one_system(listed));
 }
 
 /// Whether all that is free is to move as one, holds as it is drawn, and is tied to the rest by directions
@@ -492,11 +517,13 @@ bool node_graph::has_any_geometry(const Test &test) {
     return found;
 }
 
-bool node_graph::turns_tangency_over() {
+bool node_graph::spoils_figure(listed_geometries listed) {
     for (const d_node *dimension : in_focus<d_node>(application_d_list))
         if (has_changed_sides(*dimension))
             return true;
-    return false;
+    // Only a gentle pull keeps it larger.
+    return !solves_as_one_system(drag_plan_) && has_any_geometry(has_withered) &&
+           leaves_choice(listed, freedoms_of_a_pull);
 }
 
 std::optional<double> node_graph::try_other_plan(listed_geometries listed, const drag_settings &settings,
@@ -601,7 +628,7 @@ std::optional<double> node_graph::solve_drag(listed_geometries listed, const dra
     check_results(STAGE_FIRST);
 
     double missed = is_impossible_step(listed) ? std::numeric_limits<double>::infinity()
-                    : turns_tangency_over()    ? miss_when_turned_over()
+                    : spoils_figure(listed)    ? miss_when_spoilt()
                                                : 0.0;
     for (const listed_geometry &entry : listed)
         missed = std::hypot(missed, miss_of(entry));

@@ -85,6 +85,9 @@ void assign_move_priorities(node_graph &graph, listed_geometries listed) {
         weight_unsatisfied_ends(graph);
 }
 
+/// A point that reaches its target takes both.
+constexpr int freedoms_of_a_point = 2;
+
 std::vector<g_node *> members_of(const node_list &list) {
     std::vector<g_node *> members;
     for (g_node *geometry : list.members<g_node>())
@@ -112,9 +115,9 @@ bool node_graph::distribute(listed_geometries listed) {
     // An iteration finds the freedoms where they really are. What it does not take is left for the levels.
     if (is_dragging() && solves_as_one_system(drag_plan_) && !partition_as_one_system())
         return false;
-    if (changes_least_in_drag() && !can_change_least(listed))
+    if (drag_plan_ == drag_plan::least_change && !leaves_choice(listed, freedoms_of_a_point))
         drag_plan_ = drag_plan::held;
-    if (changes_least_in_drag() && !partition_to_change_least(listed))
+    if (drag_plan_ == drag_plan::least_change && !partition_to_change_least(listed))
         return false;
     // In a drag, what is left over may yet be solved when the dragged geometry is loosened.
     if (!partition_levels(!is_dragging() || listed.empty()))
@@ -129,7 +132,7 @@ bool node_graph::distribute(listed_geometries listed) {
 }
 
 bool node_graph::node_pass(listed_geometries listed) {
-    if (is_dragging() && drag_plan_ != drag_plan::pulled) {
+    if (is_dragging() && !pulls(drag_plan_)) {
         const drag_record_code code =
             drag_cache_.settings().one_matrix ? DRAG_RECORD_ONE_MATRIX : DRAG_RECORD_DYNAMIC;
         for (const listed_geometry &entry : listed)
@@ -149,7 +152,7 @@ bool node_graph::node_pass(listed_geometries listed) {
 
     if (is_dragging())
         for (const listed_geometry &entry : listed)
-            drag_plan_ == drag_plan::pulled ? prepare_pull(*entry.geometry) : entry.geometry->prepare_drag();
+            pulls(drag_plan_) ? prepare_pull(*entry.geometry) : entry.geometry->prepare_drag();
     else
         count_balance();
     return !check_abort();
@@ -159,22 +162,25 @@ bool node_graph::partition_levels(bool analyse) {
     return switches.level_bypass ? partition_as_one_system(analyse) : level_cycle(*this, analyse).run();
 }
 
-/// Whether the drag leaves a choice, in a figure so small that the best can be found at every step. A line or
-/// a curve that is dragged by itself takes along what lies on it, as only a construction does.
-bool node_graph::can_change_least(listed_geometries listed) const {
+/// Whether a drag that takes so many freedoms leaves a choice, in a figure so small that the best can be
+/// found at every step. A line or a curve that is dragged by itself takes along what lies on it, as only a
+/// construction does.
+bool node_graph::leaves_choice(listed_geometries listed, int freedoms_taken) {
     constexpr int most_nodes = 150;
-    constexpr int freedoms_of_a_drag = 2;
     const bool follows_no_weights =
         solve_mode_ == GRX_STANDARD_SOLVE || solve_mode_ == GRX_MINIMUM_MOVE_SOLVE;
-    const auto is_plain = [](const g_node *geometry) {
-        return geometry->is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE, GRX_HUB);
-    };
-    return kind_ == KIND_FULL_DRAG && follows_no_weights &&
-           balance_.geometry_freedoms - balance_.constrained_freedoms > freedoms_of_a_drag &&
-           unknown_list.count() <= most_nodes && application_e_list.empty() &&
-           std::ranges::any_of(listed,
-                               [](const listed_geometry &entry) { return entry.geometry->is_point(); }) &&
-           std::ranges::all_of(members_of(unknown_list), is_plain);
+    if (kind_ != KIND_FULL_DRAG || !follows_no_weights || !application_e_list.empty() ||
+        balance_.geometry_freedoms - balance_.constrained_freedoms <= freedoms_taken ||
+        std::ranges::none_of(listed, [](const listed_geometry &entry) { return entry.geometry->is_point(); }))
+        return false;
+    int nodes = 0;
+    bool are_plain = true;
+    sweep_geometry([&](const g_node &geometry) {
+        ++nodes;
+        are_plain = are_plain && (geometry.is_temporary() ||
+                                  geometry.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE));
+    });
+    return are_plain && nodes <= most_nodes;
 }
 
 bool node_graph::partition_to_change_least(listed_geometries listed) {

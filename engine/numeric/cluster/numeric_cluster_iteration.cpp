@@ -1,4 +1,5 @@
 #include "engine/base/current.h"
+#include "engine/base/resolution_context.h"
 #include "engine/curves/curve_handle.h"
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/g_node/g_node.h"
@@ -44,11 +45,56 @@ void return_towards_start(cluster_stepper &stepper) {
     }
 }
 
+/// Pulls the members towards their targets, and of the places that are equally near takes the one that
+/// changes the least since the drag began.
+iteration_result pull_gently(cluster_stepper &stepper) {
+    constexpr double slight_weight = 1e-3;
+    constexpr double most_growth = 100.0;
+    constexpr int few_steps = 20;
+    numeric_cluster &cluster = stepper.cluster;
+    start_values start;
+    start.save(cluster);
+    const auto go_back = [&] {
+        start.restore(cluster);
+        stepper.begin_iteration();
+    };
+    const auto cost = [&] {
+        double sum = slight_weight * change_since_start(cluster);
+        for (equation *pull : cluster.objective.members<equation>())
+            sum += pull->measure();
+        return sum;
+    };
+    auto *change = new change_equation(cluster, slight_weight);
+    const iteration_result compromise = drag_driver(stepper).run();
+    change->remove();
+    if (!has_converged(compromise)) {
+        go_back();
+        return drag_driver(stepper).run();
+    }
+
+    // The slight weight has left the members a little short of the nearest place. But where only a figure
+    // that collapses gets there, they are near enough.
+    start.save(cluster);
+    const double most_cost = most_growth * cost() + linear_resolution() * linear_resolution();
+    iteration_result result = drag_driver(stepper).run(few_steps);
+    if (!has_converged(result) && cost() <= most_cost)
+        result = drag_driver(stepper).run();
+    if (cost() <= most_cost)
+        return result;
+    go_back();
+    return compromise;
+}
+
+iteration_result drive(cluster_stepper &stepper, newton_options options) {
+    if (!stepper.cluster.drag)
+        return search_solution(stepper, options);
+    return stepper.cluster.changes_least ? pull_gently(stepper) : drag_driver(stepper).run();
+}
+
 iteration_result run_driver(numeric_cluster &cluster, newton_options options,
                             const iteration_options &wanted) {
     cluster_stepper stepper(cluster);
-    const iteration_result result =
-        cluster.drag ? drag_driver(stepper).run() : search_solution(stepper, options);
+    const iteration_result result = drive(stepper, options);
     if (has_converged(result) && wanted.use == solution_use::is_step_of_drag)
         cluster.changes_least ? return_towards_start(stepper) : go_back_along_freedoms(stepper);
     if (has_converged(result) && wanted.use == solution_use::notes_freedoms)

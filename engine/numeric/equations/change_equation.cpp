@@ -97,22 +97,24 @@ void for_each_change(const numeric_cluster &cluster, Action action) {
 
 } // namespace
 
-change_equation::change_equation(numeric_cluster &dragged) : equation(ROWS_NONE, dragged.objective, 0) {}
+change_equation::change_equation(numeric_cluster &dragged, double weight)
+    : equation(ROWS_NONE, dragged.objective, 0), weight_(weight) {}
 
 void change_equation::add_derivatives(sparse_matrix &gradient, dense_vector & /*step_bounds*/) {
     for_each_change(cluster, [&](const counted_change &change) {
-        gradient(0, change.column) += 2.0 * change.length * change.slope;
+        gradient(0, change.column) += 2.0 * weight_ * change.length * change.slope;
     });
 }
 
 void change_equation::add_second_derivatives(sparse_matrix &hessian, dense_vector & /*step_bounds*/,
-                                             int /*row*/, double weight) {
+                                             int /*row*/, double multiplier) {
     for_each_change(cluster, [&](const counted_change &change) {
-        hessian.accumulate(change.column, change.column, 2.0 * weight * change.slope * change.slope);
+        hessian.accumulate(change.column, change.column,
+                           2.0 * multiplier * weight_ * change.slope * change.slope);
     });
 }
 
-double change_equation::measure() { return change_since_start(cluster); }
+double change_equation::measure() { return weight_ * change_since_start(cluster); }
 
 double change_since_start(const numeric_cluster &cluster) {
     double sum = 0.0;

@@ -8,14 +8,18 @@ namespace sketch_solver {
 /// several solutions a person expects the one that makes it smallest.
 class change_equation final : public equation {
 public:
-    explicit change_equation(numeric_cluster &dragged);
+    /// `weight` is what it counts beside the other objectives.
+    explicit change_equation(numeric_cluster &dragged, double weight = 1.0);
 
     equation_kind kind() const override { return equation_kind::change; }
     void add_residuals(dense_vector & /*residuals*/) override {}
     void add_derivatives(sparse_matrix &gradient, dense_vector &step_bounds) override;
     void add_second_derivatives(sparse_matrix &hessian, dense_vector &step_bounds, int row,
-                                double weight) override;
+                                double multiplier) override;
     double measure() override;
+
+private:
+    const double weight_;
 };
 
 /// The same number for a cluster that has been iterated.

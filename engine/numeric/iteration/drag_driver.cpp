@@ -50,14 +50,15 @@ drag_driver::drag_driver(cluster_stepper &cluster_steps)
       bordered(cluster.storage().bordered), right_hand_side(unknowns + rows), solution(unknowns + rows),
       solver(cluster.storage().bordered_solver), damping(least_damping) {}
 
-iteration_result drag_driver::run() {
+iteration_result drag_driver::run(int steps_allowed) {
     if (!reach_valid_start())
         return iteration_result::failed;
 
     // A foot that the last call has left at the end of its curve may be drawn away from there.
     stepper.try_fallbacks();
     linearise();
-    const int step_limit = unknowns <= most_unknowns_if_small ? most_steps_if_small : most_steps;
+    const int step_limit =
+        std::min(steps_allowed, unknowns <= most_unknowns_if_small ? most_steps_if_small : most_steps);
     int steps = 0;
     int steps_at_release = -1;
     int unsettled = 0;
@@ -154,8 +155,13 @@ void drag_driver::fill_bordered_system() {
 
 bool drag_driver::find_step() {
     fill_bordered_system();
-    return solver.solve_linear_system(bordered, right_hand_side, solution) ||
-           solver.solve_least_squares(bordered, right_hand_side, solution);
+    if (solver.solve_linear_system(bordered, right_hand_side, solution))
+        return true;
+    // Rows that depend on each other leave their multipliers open. The smallest will do.
+    constexpr double damping_of_multipliers = 1e-10;
+    for (int row = 0; row < rows; ++row)
+        bordered.append(unknowns + row, unknowns + row, -damping_of_multipliers);
+    return solver.solve_linear_system(bordered, right_hand_side, solution);
 }
 
 double drag_driver::step_length() const {

@@ -5,6 +5,8 @@
 #include "engine/numeric/linear/dense_matrix.h"
 #include "engine/numeric/linear/linear_solvers.h"
 
+#include <limits>
+
 namespace sketch_solver {
 
 class cluster_stepper;
@@ -25,7 +27,7 @@ public:
     explicit drag_driver(cluster_stepper &cluster_steps);
 
     /// Runs once. Leaves the members where the iteration ended: the caller commits or abandons that.
-    iteration_result run();
+    iteration_result run(int steps_allowed = std::numeric_limits<int>::max());
 
 private:
     bool reach_valid_start();
