@@ -173,14 +173,15 @@ bool node_graph::leaves_choice(listed_geometries listed, int freedoms_taken) {
         balance_.geometry_freedoms - balance_.constrained_freedoms <= freedoms_taken ||
         std::ranges::none_of(listed, [](const listed_geometry &entry) { return entry.geometry->is_point(); }))
         return false;
-    int nodes = 0;
+    // Counted by the lists: a step may look at the dragged part alone.
+    if (unknown_list.count() + unresolved_list.count() + resolved_list.count() > most_nodes)
+        return false;
     bool are_plain = true;
-    sweep_geometry([&](const g_node &geometry) {
-        ++nodes;
+    sweep_geometry([&are_plain](const g_node &geometry) {
         are_plain = are_plain && (geometry.is_temporary() ||
                                   geometry.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE));
     });
-    return are_plain && nodes <= most_nodes;
+    return are_plain;
 }
 
 bool node_graph::partition_to_change_least(listed_geometries listed) {
