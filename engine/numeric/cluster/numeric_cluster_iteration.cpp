@@ -50,7 +50,7 @@ void return_towards_start(cluster_stepper &stepper) {
 iteration_result pull_gently(cluster_stepper &stepper) {
     constexpr double slight_weight = 1e-3;
     constexpr double most_growth = 100.0;
-    constexpr int few_steps = 20;
+    constexpr int few_steps = 60;
     numeric_cluster &cluster = stepper.cluster;
     start_values start;
     start.save(cluster);
@@ -72,14 +72,12 @@ iteration_result pull_gently(cluster_stepper &stepper) {
         return drag_driver(stepper).run();
     }
 
-    // The slight weight has left the members a little short of the nearest place. But where only a figure
-    // that collapses gets there, they are near enough.
+    // The slight weight has left the members a little short of the nearest place. But where that is far to
+    // find, or only a figure that collapses gets there, they are near enough.
     start.save(cluster);
     const double most_cost = most_growth * cost() + linear_resolution() * linear_resolution();
-    iteration_result result = drag_driver(stepper).run(few_steps);
-    if (!has_converged(result) && cost() <= most_cost)
-        result = drag_driver(stepper).run();
-    if (cost() <= most_cost)
+    const iteration_result result = drag_driver(stepper).run(few_steps);
+    if (has_converged(result) && cost() <= most_cost)
         return result;
     go_back();
     return compromise;
