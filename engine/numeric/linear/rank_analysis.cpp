@@ -111,7 +111,7 @@ rank_result svd_rank(const dense_matrix &matrix, std::vector<bool> *row_flags, r
 }
 
 bool can_afford_singular_values(const sparse_matrix &matrix) {
-    constexpr int largest_decomposed = 200;
+    constexpr int largest_decomposed = 100;
     return std::max(matrix.rows(), matrix.columns()) <= largest_decomposed;
 }
 
