@@ -5,6 +5,7 @@
 #include "model/QEBQZCircleBd.h"
 #include "model/QEBQZLineBd.h"
 #include "model/QEBQZSet.h"
+#include "model/QEBQZTolerance.h"
 #include "model/host_view.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/QEBQZConstraintManager.h"
@@ -12,6 +13,7 @@
 #include "solver/engine_nodes.h"
 #include "solver/procedural_curves.h"
 
+#include <algorithm>
 #include <cstring>
 
 using namespace sketch_solver;
@@ -46,6 +48,15 @@ private:
 void undo_unless_taken(void *geometry, HRESULT status) {
     if (QEBQZConstraintManager *manager = QEBQZConstraintManager::Current(); manager && status != S_OK)
         manager->SetUndoRequest(element_of(geometry));
+}
+
+/// Amid what is drawn of the line. The engine judges there on which side of another line it lies: far along
+/// its support, where the origin may be, a slight turn of either would decide that.
+double drawn_param(const QEBQZLineBd &line) {
+    const double infinite = QEBQZTolerance::GetInfinite();
+    double low, high;
+    line.GetParamExtents(&low, &high);
+    return -infinite < low && high < infinite ? (low + high) / 2 : std::clamp(0.0, low, high);
 }
 
 vector2 chord_direction(const QEBQZCurveBd &curve) {
@@ -88,7 +99,7 @@ void QEBQZFrustumGeometry::point_point(vector2 *position, void *point) {
 
 void QEBQZFrustumGeometry::line_point(vector2 *origin, void *line) {
     if (const auto *element = required_element<QEBQZLineBd>(line))
-        *origin = to_engine(element->GetOrigin());
+        *origin = to_engine(element->GetOrigin() + drawn_param(*element) * element->GetDirection());
 }
 
 void QEBQZFrustumGeometry::line_direction(vector2 *direction, void *line) {

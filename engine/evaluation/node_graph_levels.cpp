@@ -11,6 +11,7 @@
 #include "engine/interface/dimension_system_impl.h"
 #include "engine/nodes/drag/drag_ties.h"
 #include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/planning/search_budget.h"
 #include "engine/nodes/sets/set_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 
@@ -55,6 +56,16 @@ void spread_move_priorities(node_graph &graph, listed_geometries listed) {
             entry.geometry->drag_level = kind_weight(*entry.geometry) + graph.unknown_list.count() + 1;
 }
 
+/// Without those that the rules have added.
+int stated_link_count(const g_node &geometry) {
+    if (is_crowded(geometry))
+        return geometry.links.active();
+    int count = 0;
+    for (const link_end *end : geometry.links.enabled())
+        count += !end->connection()->is_internal() || end->dimension()->hub_of();
+    return count;
+}
+
 /// With nothing listed, the cause of a change is where a dimension does not hold.
 void weight_unsatisfied_ends(node_graph &graph) {
     for (const d_node *connection : graph.application_d_list.members<d_node>()) {
@@ -64,10 +75,11 @@ void weight_unsatisfied_ends(node_graph &graph) {
         g_node &second = *connection->second_end_node();
         const bool first_moves = !first.is_plainly_fixed();
         const bool second_moves = !second.is_plainly_fixed();
+        const int first_links = stated_link_count(first), second_links = stated_link_count(second);
         // Of two that can move, the one with fewer links disturbs less.
-        if (first_moves && (!second_moves || first.links.total() <= second.links.total()))
+        if (first_moves && (!second_moves || first_links <= second_links))
             first.spread_drag_level(1, first);
-        if (second_moves && (!first_moves || second.links.total() <= first.links.total()))
+        if (second_moves && (!first_moves || second_links <= first_links))
             second.spread_drag_level(1, second);
     }
     for (const r_node *radius : graph.application_r_list.members<r_node>())

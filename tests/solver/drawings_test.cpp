@@ -142,6 +142,22 @@ TEST_F(drawing, plate_with_mirrored_holes) {
     }
 }
 
+/// Drawn a little askew, the sides of a bar cross each other near the origin when they are prolonged that
+/// far.
+TEST_F(drawing, far_from_the_origin_a_width_keeps_its_side) {
+    const auto p1 = point(3000, 3000), p2 = point(3020, 3000), p3 = point(3020, 3010.2),
+               p4 = point(3000, 3010);
+    const auto bottom = side(p1, p2), top = side(p3, p4);
+    relate(Reference, p1);
+    relate(Parallelism, bottom, horizontal());
+    relate(Parallelism, top, horizontal());
+    dimension(Distance, 10, bottom, top);
+
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_NEAR(p3->GetPoint().GetY(), 3010, 1e-4);
+    EXPECT_NEAR(p4->GetPoint().GetY(), 3010, 1e-4);
+}
+
 TEST_F(drawing, rectangle_with_rounded_corners) {
     const QEBQZCartesianPointH p[8] = {point(9, 1),   point(91, -1), point(101, 9), point(99, 51),
                                        point(89, 61), point(11, 59), point(1, 49),  point(-1, 11)};
