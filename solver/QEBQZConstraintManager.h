@@ -135,8 +135,14 @@ private:
         std::vector<QEBQZGeometryH> tied;
         /// Moved by the manager itself.
         std::vector<QEBQZGeometryH> free;
-        /// How far `free` has been moved.
+        /// How far `free` has been moved, and `tied` been asked to move.
         QEBQZMathTransformation travelled;
+        /// Where the first of `tied` began.
+        QEBQZMathPoint grip;
+        /// How far `tied` had come when the engine's own drag began. That ends when the engine is used for
+        /// anything else.
+        QEBQZMathTransformation brought;
+        unsigned last_use = 0;
         bool is_single_circle = false;
     };
 
@@ -202,6 +208,8 @@ private:
 
     void DropGroup();
     void MoveFreeGroup(const QEBQZMathTransformation &transformation);
+    /// Before a step of the drag: if the engine begins anew, notes how far the group has come.
+    void ResumeDrag();
 
     QEBQZModelH _model;
     std::unique_ptr<sketch_solver::dimension_system> _engine;
@@ -212,6 +220,8 @@ private:
     std::vector<QEBQZElementH> _refused;
     std::vector<outside_direction> _outside_directions;
     bool _occupied = false;
+    /// How often something has been asked of the engine.
+    unsigned _uses = 0;
     std::deque<std::function<void()>> _waiting_changes;
     /// Only while the engine is being deleted: the elements whose nodes it has reported.
     std::optional<std::vector<QEBQZElementH>> _orphans;

@@ -3,6 +3,7 @@
 #include "solver/QEBQZConstraintManager.h"
 
 #include "host/math_values.h"
+#include "model/QEBQZCartesianPoint.h"
 #include "model/QEBQZCircleBd.h"
 #include "model/QEBQZSet.h"
 #include "model/RegenerationPair.h"
@@ -238,6 +239,15 @@ bool contradicts(m_and_e_result answer, HRESULT status) {
     return (status == S_OK && answer == GRX_M_AND_E_FAILED) || (status == S_FALSE && solved);
 }
 
+/// A point that goes along with it.
+QEBQZMathPoint grip_of(const QEBQZGeometryH &geometry) {
+    if (is_a(geometry, QEBQZCartesianPoint_Type))
+        return as<QEBQZCartesianPoint>(geometry).GetPoint();
+    if (is_bounded_ellipse(geometry))
+        return as<QEBQZEllipseBd>(geometry).GetCenter();
+    return is_bounded_curve(geometry) ? as<QEBQZCurveBd>(geometry).GetBegin() : QEBQZMathPoint();
+}
+
 /// Gathers what a drag takes hold of, each geometry once.
 class group_collector {
 public:
@@ -430,6 +440,8 @@ HRESULT QEBQZConstraintManager::SetGroup(const QEBListValQEBQZGeometryH &geometr
         for (const QEBQZGeometryH &member : is_closed ? moving : members)
             (is_closed || is_unconstrained(member, directed) ? _group.free : _group.tied).push_back(member);
         _group.is_single_circle = members.Size() == 1 && is_a(members[1], QEBQZCircleBd_Type);
+        if (!_group.tied.empty())
+            _group.grip = grip_of(_group.tied.front());
         return S_OK;
     });
 }
@@ -440,6 +452,21 @@ void QEBQZConstraintManager::MoveFreeGroup(const QEBQZMathTransformation &transf
     for (auto member = _group.free.rbegin(); member != _group.free.rend(); ++member)
         if (is_live(*member))
             move_directly(*member, step);
+}
+
+void QEBQZConstraintManager::ResumeDrag() {
+    const bool goes_on = _uses == _group.last_use + 1;
+    _group.last_use = _uses;
+    if (goes_on || _group.tied.empty())
+        return;
+    _engine->reset(false);
+    _group.brought = _group.travelled;
+    // What could not follow the mouse lies behind, and the next step must not forget by how much.
+    if (const QEBQZGeometryH &first = _group.tied.front(); is_live(first)) {
+        QEBQZMathPoint asked = _group.grip;
+        _group.travelled.ApplyTransfo(asked);
+        _group.brought = QEBQZMathTransformation(grip_of(first) - asked) * _group.travelled;
+    }
 }
 
 HRESULT QEBQZConstraintManager::TransformAll(QEBQZMathTransformation &transformation, QEB2DSolvingMode mode,
@@ -453,6 +480,7 @@ HRESULT QEBQZConstraintManager::TransformAll(QEBQZMathTransformation &transforma
         return E_INVALIDARG;
 
     return Run([&] {
+        ResumeDrag();
         MoveFreeGroup(transformation);
         node_array nodes;
         for (const QEBQZGeometryH &member : _group.tied)
@@ -462,8 +490,8 @@ HRESULT QEBQZConstraintManager::TransformAll(QEBQZMathTransformation &transforma
             return _group.free.empty() ? S_FALSE : S_OK;
 
         const bool resizes = _group.is_single_circle && radius && *radius >= 0.0;
-        drag(*_engine, std::move(nodes), engine_matrix(transformation), resizes ? radius : nullptr,
-             *engine_mode);
+        drag(*_engine, std::move(nodes), engine_matrix(transformation * _group.brought.Inverse()),
+             resizes ? radius : nullptr, *engine_mode);
         return ReadResults(CHECK_GEOMETRY);
     });
 }

@@ -52,6 +52,14 @@ constexpr bool solves_as_one_system(drag_plan plan) {
     return plan == drag_plan::held_as_one_system || pulls(plan);
 }
 
+/// A point that reaches its target takes both of its freedoms. One that falls short can often move along one
+/// way only.
+constexpr int freedoms_of_a_point = 2;
+constexpr int freedoms_of_a_pull = 1;
+
+/// The largest figure in which the best solution can be found at every step of a drag.
+constexpr int few_nodes = 150;
+
 /// The answer of one drag call for one partition.
 struct drag_outcome {
     bool incremental = false; ///< the plan of the last call was used again
@@ -454,7 +462,7 @@ private:
     bool partition_levels(bool analyse);
     /// Places nothing in closed form.
     bool partition_as_one_system(bool analyse = false);
-    bool leaves_choice(listed_geometries listed, int freedoms_taken);
+    bool leaves_choice(listed_geometries listed, int freedoms_taken, int most_nodes = few_nodes);
     /// Makes one system of what a drag leaves a choice for. Whatever that does not take is still to be
     /// planned.
     bool partition_to_change_least(listed_geometries listed);
@@ -487,6 +495,7 @@ private:
     bool asks_for_other_plan(listed_geometries listed, double missed);
     bool can_be_carried(listed_geometries listed);
     bool is_worth_one_system(listed_geometries listed);
+    bool throws_anything(listed_geometries listed);
     template <class Test>
     bool has_any_geometry(const Test &test);
     /// Whether the step has turned a tangency over, or left next to nothing of a radius.

@@ -97,9 +97,6 @@ void assign_move_priorities(node_graph &graph, listed_geometries listed) {
         weight_unsatisfied_ends(graph);
 }
 
-/// A point that reaches its target takes both.
-constexpr int freedoms_of_a_point = 2;
-
 std::vector<g_node *> members_of(const node_list &list) {
     std::vector<g_node *> members;
     for (g_node *geometry : list.members<g_node>())
@@ -174,16 +171,18 @@ bool node_graph::partition_levels(bool analyse) {
     return switches.level_bypass ? partition_as_one_system(analyse) : level_cycle(*this, analyse).run();
 }
 
-/// Whether a drag that takes so many freedoms leaves a choice, in a figure so small that the best can be
-/// found at every step. A line or a curve that is dragged by itself takes along what lies on it, as only a
-/// construction does.
-bool node_graph::leaves_choice(listed_geometries listed, int freedoms_taken) {
-    constexpr int most_nodes = 150;
+/// Whether a drag that takes so many freedoms leaves a choice, in a figure of plain geometry that is not
+/// larger than `most_nodes`. A line or a curve that is dragged by itself takes along what lies on it, as only
+/// a construction does, unless it is to move as little as it can.
+bool node_graph::leaves_choice(listed_geometries listed, int freedoms_taken, int most_nodes) {
     const bool follows_no_weights =
         solve_mode_ == GRX_STANDARD_SOLVE || solve_mode_ == GRX_MINIMUM_MOVE_SOLVE;
+    const bool leaves_rest_behind =
+        solve_mode_ == GRX_MINIMUM_MOVE_SOLVE && freedoms_taken == freedoms_of_a_point;
+    const auto is_point = [](const listed_geometry &entry) { return entry.geometry->is_point(); };
     if (kind_ != KIND_FULL_DRAG || !follows_no_weights || !application_e_list.empty() ||
         balance_.geometry_freedoms - balance_.constrained_freedoms <= freedoms_taken ||
-        std::ranges::none_of(listed, [](const listed_geometry &entry) { return entry.geometry->is_point(); }))
+        (!leaves_rest_behind && std::ranges::none_of(listed, is_point)))
         return false;
     // Counted by the lists: a step may look at the dragged part alone.
     if (unknown_list.count() + unresolved_list.count() + resolved_list.count() > most_nodes)
