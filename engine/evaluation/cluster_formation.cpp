@@ -10,6 +10,7 @@
 #include "engine/numeric/variables/drag_holds.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 namespace sketch_solver {
@@ -22,9 +23,11 @@ bool can_seed_cluster(const g_node &geometry) {
            (!geometry.is_auxiliary_node() || geometry.is_variable());
 }
 
-void add_to_plan(node_graph &graph, std::unique_ptr<numeric_cluster> cluster) {
+void add_to_plan(node_graph &graph, std::unique_ptr<numeric_cluster> cluster,
+                 std::unique_ptr<numeric_cluster> repetition = nullptr) {
     cluster->changes_least = graph.changes_least_in_drag();
     auto *group = new solved_group_node(std::move(cluster), graph.resolved_list);
+    group->repetition = std::move(repetition);
     group->mark_resolved_into(graph.resolved_list);
     group->cluster->mark_resolved(graph.resolved_list, graph.unknown_list);
     if (graph.is_balance_computed())
@@ -47,15 +50,21 @@ bool try_cluster(node_graph &graph, g_node &seed, cluster_pass pass, bool analys
         result = cluster->solve(
             nullptr, {.analyse_unsolved = options.analyse_unsolved, .accepts = leniency::repetition});
     }
-    // Relations that a drawing satisfies do no harm, even if only its proportions let them agree.
-    if (diagnose && result != analysis_result::accepted && !cluster->blames_values()) {
-        auto as_drawn = std::make_unique<numeric_cluster>(&seed, cluster_pass::quick);
-        if (as_drawn->solve(nullptr, {.analyse_unsolved = options.analyse_unsolved,
-                                      .accepts = leniency::dependent_relations}) ==
-            analysis_result::accepted) {
-            cluster = std::move(as_drawn);
-            result = analysis_result::accepted;
-        }
+    // Relations that a drawing satisfies do no harm, even if only its proportions let them agree. What else
+    // repeats others reads over-defined, but while it agrees with them all is solved nevertheless.
+    std::unique_ptr<numeric_cluster> repetition;
+    for (const leniency accepted : {leniency::dependent_relations, leniency::repetition}) {
+        if (!diagnose || result == analysis_result::accepted ||
+            (accepted == leniency::dependent_relations && cluster->blames_values()))
+            continue;
+        auto agreeing = std::make_unique<numeric_cluster>(&seed, cluster_pass::quick);
+        if (agreeing->solve(nullptr, {.analyse_unsolved = options.analyse_unsolved, .accepts = accepted}) !=
+            analysis_result::accepted)
+            continue;
+        std::swap(cluster, agreeing);
+        result = analysis_result::accepted;
+        if (accepted == leniency::repetition)
+            repetition = std::move(agreeing);
     }
     if (check_abort())
         return false;
@@ -67,7 +76,7 @@ bool try_cluster(node_graph &graph, g_node &seed, cluster_pass pass, bool analys
     if (result == analysis_result::accepted) {
         if (options.solve_non_algebraic || cluster->requires_numeric() ||
             graph.solving_mode() == GRX_RELAXATION_SOLVE) {
-            add_to_plan(graph, std::move(cluster));
+            add_to_plan(graph, std::move(cluster), std::move(repetition));
             return true;
         }
         if (analyse) {

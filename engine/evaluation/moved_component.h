@@ -1,8 +1,10 @@
 #pragma once
 
+#include "engine/evaluation/evaluation_request.h"
 #include "engine/graph/graph_contents.h"
 #include "engine/placement/drivers/rigid_frame_collector.h"
 
+#include <array>
 #include <span>
 #include <vector>
 
@@ -12,21 +14,31 @@ class g_node;
 
 /// A part of the sketch that floats freely and holds listed geometry. Solving may carry it off; afterwards it
 /// is moved as one body, so that the listed geometry ends where it was asked to be.
-class moved_component {
-public:
-    moved_component(g_node &start, const rigid_frame_collector &frame, bool rotates)
-        : start_(&start), frame_(frame), rotates_(rotates) {}
-
+struct moved_component {
     void apply_motion() const;
 
-private:
-    g_node *start_;
-    rigid_frame_collector frame_;
-    bool rotates_;
+    g_node *start;
+    rigid_frame_collector frame;
+    bool rotates;
 };
 
-/// Appends the floating parts around the listed geometry to `components`. Parts that may not rotate end at
-/// the relations of directions, which a translation cannot break.
+/// The same geometry, to go as far as the middle of it would, without the turn. Of all figures that come near
+/// to where a turn would take them, the nearest is one that has shrunk.
+class upright_move {
+public:
+    upright_move(listed_geometries listed, bool continues_drag);
+    upright_move(const upright_move &) = delete;
+    upright_move &operator=(const upright_move &) = delete;
+
+    listed_geometries listed() const { return shifted_; }
+
+private:
+    std::vector<listed_geometry> shifted_;
+    std::array<double, 9> matrix_;
+};
+
+/// Appends the floating parts around the listed geometry to `components`, in place of those that they meet.
+/// Parts that may not rotate end at the relations of directions, which a translation cannot break.
 void group_moved_components(std::span<const listed_move> moves, bool rotates,
                             std::vector<moved_component> &components);
 

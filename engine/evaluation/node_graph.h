@@ -436,6 +436,7 @@ private:
 
     // Listed geometry (node_graph_moves.cpp)
 
+    bool keeps_from_turning(listed_geometries listed);
     bool move_each(listed_geometries listed, std::span<const listed_move> moves, solve_mode mode);
     bool move_by_dragging(listed_geometries listed, solve_mode mode);
     bool evaluate_from_result(listed_geometries listed, bool stays);

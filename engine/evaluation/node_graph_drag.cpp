@@ -360,6 +360,8 @@ drag_outcome node_graph::dynamic_evaluate_core(listed_geometries listed, const d
         return {};
 
     const bool continues = continues_drag(listed, settings);
+    if (keeps_from_turning(listed))
+        return dynamic_evaluate_core(upright_move(listed, continues).listed(), settings);
     const report_basis basis = continues ? resume_drag() : REPORT_AGAINST_OLDER;
     const std::optional<double> missed = make_drag_step(listed, settings, continues, basis);
     if (!missed) {

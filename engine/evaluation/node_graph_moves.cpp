@@ -103,6 +103,26 @@ struct floating_part {
 
 } // namespace
 
+// What cannot turn
+
+upright_move::upright_move(listed_geometries listed, bool continues_drag)
+    : shifted_(listed.begin(), listed.end()) {
+    const auto is_line = [](const listed_geometry &entry) { return entry.geometry->is_line(); };
+    const bool has_lines_only = std::ranges::all_of(listed, is_line);
+    bounding_box start;
+    for (const listed_geometry &entry : listed) {
+        // The place of a line may lie anywhere on it.
+        const solve_geometry &shape = *entry.geometry->shape;
+        const transform back = shape.transform_at(RESULT_MOTION).inverse().value_or(transform());
+        if (has_lines_only || !is_line(entry))
+            start.extend(continues_drag ? back.apply_to_point(shape.raw_position()) : shape.raw_position());
+    }
+    const vector2 way = listed.front().motion().displacement_of(start.centre());
+    transform().set_translation(way).get_parts(matrix_.data(), nullptr, nullptr, nullptr);
+    for (listed_geometry &entry : shifted_)
+        entry.matrix = matrix_.data();
+}
+
 // Floating parts
 
 void group_moved_components(std::span<const listed_move> moves, bool rotates,
@@ -134,9 +154,12 @@ void group_moved_components(std::span<const listed_move> moves, bool rotates,
         parts[static_cast<std::size_t>(geometry.number - 1)].frame.add(geometry, &move.motion);
     }
 
+    std::erase_if(components, [&](const moved_component &known) {
+        return known.rotates == rotates && reached.is_on(*known.start);
+    });
     for (const floating_part &part : parts)
         if (!part.is_held)
-            components.emplace_back(*part.start, part.frame, rotates);
+            components.push_back({part.start, part.frame, rotates});
     if (!parts.empty())
         partition_of(*parts.front().start).for_each_geometry([&reached](g_node &geometry) {
             reached.clear(geometry);
@@ -146,22 +169,25 @@ void group_moved_components(std::span<const listed_move> moves, bool rotates,
 
 void moved_component::apply_motion() const {
     transform motion;
-    frame_.motion(motion, rotates_);
+    frame.motion(motion, rotates);
     if (motion.is_identity())
         return;
-    transform_apply_functor mover(motion, rotates_);
-    start_->visit(mover);
+    transform_apply_functor mover(motion, rotates);
+    start->visit(mover);
 }
 
+/// A part that has been listed before, and no more, goes on staying where that has left it.
 void node_graph::prepare_listed_nodes(listed_geometries listed) {
-    forget_moved_components();
+    grouped_for_.clear();
     // A minimum move has kept the listed geometry still by the order of solving.
     if (solve_mode_ == GRX_MINIMUM_MOVE_SOLVE)
         return;
     std::vector<listed_move> staying;
     for (const listed_geometry &entry : listed) {
         grouped_for_.push_back(entry.geometry);
-        staying.push_back({entry.geometry, transform()});
+        solve_geometry_copy drawn(*entry.geometry->shape);
+        drawn.reset_current_transform(true);
+        staying.push_back({entry.geometry, drawn.selected_transform()});
     }
     for (const bool rotates : {true, false})
         group_moved_components(kind_ == KIND_MOVE ? moves_ : staying, rotates, moved_components_);
@@ -172,8 +198,11 @@ bool node_graph::listed_numbering_intact(listed_geometries listed) const {
 }
 
 void node_graph::settle_listed_nodes() {
-    for (const moved_component &component : moved_components_)
-        component.apply_motion();
+    // A part goes back alone if it can, and turns all that shares its direction only if it must.
+    for (const bool rotates : {false, true, false})
+        for (const moved_component &component : moved_components_)
+            if (component.rotates == rotates)
+                component.apply_motion();
 }
 
 void node_graph::forget_moved_components() {
@@ -191,6 +220,11 @@ m_and_e_result node_graph::move_and_evaluate_core(listed_geometries listed, solv
     if (refuse_unusable_input())
         return GRX_M_AND_E_FAILED;
 
+    if (keeps_from_turning(listed)) {
+        const m_and_e_result answer = move_and_evaluate_core(upright_move(listed, false).listed(), mode);
+        return answer == GRX_M_AND_E_SOLVED_EXACTLY ? GRX_M_AND_E_SOLVED : answer;
+    }
+
     std::vector<listed_move> moves;
     std::ranges::transform(listed, std::back_inserter(moves), prepare_move);
     const bool as_one = asks_for_one_motion(listed) && !has_flexible_spline();
@@ -201,6 +235,24 @@ m_and_e_result node_graph::move_and_evaluate_core(listed_geometries listed, solv
     if (apply_results(REPORT_AGAINST_OLDER) != VERDICT_SOLVED)
         return GRX_M_AND_E_FAILED;
     return std::ranges::equal(listed, moves, moved_exactly) ? GRX_M_AND_E_SOLVED_EXACTLY : GRX_M_AND_E_SOLVED;
+}
+
+/// Whether all is to turn by one motion, though held geometry gives the direction of something among it.
+bool node_graph::keeps_from_turning(listed_geometries listed) {
+    if (!asks_for_one_motion(listed) || std::abs(listed.front().motion().sine) <= angular_resolution())
+        return false;
+    visited_set<g_node> turned;
+    for (const listed_geometry &entry : listed)
+        turned.insert(entry.geometry);
+    const auto is_given = [&turned](const g_node *line, const g_node *held) {
+        return turned.contains(line) && !turned.contains(held) && held->is_held();
+    };
+    for (const d_node *relation : application_d_list.members<d_node>())
+        if (relation->is_angular_type() && !relation->value_end &&
+            (is_given(relation->end_node_1, relation->end_node_2) ||
+             is_given(relation->end_node_2, relation->end_node_1)))
+            return true;
+    return false;
 }
 
 /// Lets all solving start from where each is to go.

@@ -166,7 +166,12 @@ node_graph::verdict node_graph::apply_results(report_basis basis) {
         refuse_to_solve();
         return VERDICT_TAKEN_BACK;
     }
-    for_each_geometry([](g_node &geometry) { geometry.shape->note_way(); });
+    for_each_geometry([](g_node &geometry) {
+        geometry.shape->note_way();
+        // What shows another shape starts the next solve from there as well.
+        if (const solve_geometry &shown = geometry.shape->source_geometry(); &shown != geometry.shape.get())
+            geometry.shape->set_current_transform(shown.selected_transform());
+    });
     for_each_dimension([](d_node &dimension) { dimension.update_help_points(); });
     record_spline_statuses();
     saved_state_ = std::exchange(state_, STATE_EVALUATED);

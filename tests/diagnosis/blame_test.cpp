@@ -144,10 +144,11 @@ TEST(blame, in_a_cluster_only_the_twins_are_over_defined) {
         const dimension &original = *std::ranges::find_if(drawing.dimensions(), [](const dimension &d) {
             return d.type == GRX_DISTANCE && d.ends[0]->kind == GRX_POINT && d.ends[1]->kind == GRX_POINT;
         });
-        const dimension &twin = add_twin(drawing, original, seed % 4 < 2 ? 0.0 : 1.0);
+        const bool agrees = seed % 4 < 2;
+        const dimension &twin = add_twin(drawing, original, agrees ? 0.0 : 1.0);
 
         drawing.engine().evaluate();
-        names expected = anchors_of_over_defined_geometry(drawing);
+        names expected = agrees ? names() : anchors_of_over_defined_geometry(drawing);
         expected.insert({original.name, twin.name});
         EXPECT_EQ(with_status(drawing, D_OVER_DEFINED), expected);
         for (const geometry &g : drawing.geometries())

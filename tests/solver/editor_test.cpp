@@ -376,6 +376,22 @@ TEST_F(moving, gives_each_geometry_its_own_motion_and_radius) {
     EXPECT_TRUE(is_near(lone->GetCenter(), {1, 1}));
 }
 
+TEST_F(moving, what_cannot_turn_keeps_its_size) {
+    const QEBQZCartesianPointH corners[] = {point(10, 0), point(70, 0), point(70, 30), point(10, 30)};
+    QEBListValQEBQZGeometryH all;
+    for (int i = 0; i < 4; ++i) {
+        const auto edge = side(corners[i], corners[(i + 1) % 4]);
+        relate(Parallelism, edge, i % 2 ? vertical() : horizontal());
+        all.Append(corners[i]);
+        all.Append(edge);
+    }
+    ASSERT_EQ(solve(), S_OK);
+    std::vector<QEBQZMathTransformation> quarter_turn(all.Size(), {QEBQZMathPoint(0, 0), QEBPIBY2});
+    EXPECT_EQ(editor().Transform(all, quarter_turn.data(), nullptr, nullptr, Standard, 1), S_OK);
+    EXPECT_TRUE(is_at(corners[0], -45, 25));
+    EXPECT_TRUE(is_at(corners[2], 15, 55));
+}
+
 TEST_F(moving, a_group_without_outside_constraints_follows_the_whole_motion_with_its_help_points) {
     const auto ring = circle(10, 0, 2);
     const auto on_rim = point(12, 0);

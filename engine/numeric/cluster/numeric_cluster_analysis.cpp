@@ -228,7 +228,7 @@ private:
         if (has_surplus_rows && !options.allow_partial && !options.tries_surplus &&
             options.accepts != leniency::repetition && !is_dragged_despite_surplus())
             return true;
-        if (options.analyse_overdefined)
+        if (options.analyse_overdefined || options.accepts == leniency::repetition)
             return false;
         if (!cluster.requires_numeric() &&
             ((has_surplus_rows && !is_dragged_despite_surplus()) || floats_without_slack()))

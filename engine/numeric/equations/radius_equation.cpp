@@ -51,4 +51,6 @@ prepass_role radius_equation::role_in_prepass() const {
 
 void radius_equation::mark_over_defined() { connection.set_state(OVER_DEF); }
 
+void radius_equation::drop(bool redundant) { drop_constraint(connection, redundant); }
+
 } // namespace sketch_solver

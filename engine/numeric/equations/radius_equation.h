@@ -17,6 +17,7 @@ public:
     bool is_satisfied(const dense_vector &residuals, double linear_tolerance,
                       double angular_tolerance) const override;
     void mark_over_defined() override;
+    void drop(bool redundant) override;
     prepass_role role_in_prepass() const override;
 
 private:

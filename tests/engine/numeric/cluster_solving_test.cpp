@@ -92,7 +92,7 @@ TEST_F(cluster_solving, a_surplus_distance_across_the_cluster_blames_all_of_it) 
     solve();
     for (const dimension &each : drawing.dimensions())
         EXPECT_EQ(drawing.status(each), D_OVER_DEFINED);
-    EXPECT_EQ(points[0]->position, drawn[0]);
+    EXPECT_LT(violation(drawing.dimensions().back()), 1e-6) << "it agrees with the others";
 }
 
 TEST_F(cluster_solving, a_repeated_distance_blames_only_the_twins) {
