@@ -285,7 +285,7 @@ void QEBQZConstraintManager::CatchUp() {
 
 void QEBQZConstraintManager::MarkWanted(QEBQZElement &element) {
     element.SetNode(NODE_WANTED);
-    _nodes_ready = false;
+    ++_unready_nodes;
     // Whatever the last solve found, it found without this element.
     _model->MarkForRebuild();
 }
@@ -358,8 +358,8 @@ void QEBQZConstraintManager::UpdateNodes() {
     // Making a node can create elements, and a notice that it sends can erase the one that the walk stands
     // on.
     const unsigned long solved_at = _model->GetTimeStamp();
-    while (!_nodes_ready && IsOpen()) {
-        _nodes_ready = true;
+    while (_unready_nodes > 0 && IsOpen()) {
+        _unready_nodes = 0;
         ++_uses;
         std::vector<QEBQZGeometryH> procedural;
         _refused.clear();
@@ -369,7 +369,7 @@ void QEBQZConstraintManager::UpdateNodes() {
                 continue;
             UpdateNode(element);
             if (!element->IsAlive()) {
-                _nodes_ready = false;
+                ++_unready_nodes;
                 continue;
             }
             if (element->WantsNode())

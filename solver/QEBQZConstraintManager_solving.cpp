@@ -127,7 +127,7 @@ bool QEBQZConstraintManager::ComputeCurve(const QEBQZGeometryH &curve) {
     if (!_procedural_curves.bring_up_to_date(curve))
         return false;
     if (curve->WantsNode() && curve->IsSolved())
-        _nodes_ready = false;
+        ++_unready_nodes;
     return true;
 }
 
@@ -206,7 +206,7 @@ void QEBQZConstraintManager::Undo() {
 
 void QEBQZConstraintManager::ReconsiderRefused() {
     if (!_refused.empty() && _model->GetTimeStamp() == 0)
-        _nodes_ready = false;
+        ++_unready_nodes;
 }
 
 HRESULT QEBQZConstraintManager::ReportRefused(HRESULT status) {
@@ -222,7 +222,7 @@ HRESULT QEBQZConstraintManager::ReportRefused(HRESULT status) {
 HRESULT QEBQZConstraintManager::FinishSolve(HRESULT status) {
     _verdict = ReportRefused(status);
     // A host that has heard notices during the solve may have redrawn what was already solved.
-    if (_nodes_ready && !QEBQZModel::InterfaceCallback)
+    if (_unready_nodes == 0 && !QEBQZModel::InterfaceCallback)
         _model->SetUpToDate();
     return _verdict;
 }

@@ -3,6 +3,7 @@
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/QEBQZConstraintManager.h"
 #include "solver/element_queries.h"
+#include "solver/held_notices.h"
 
 #include <vector>
 
@@ -27,26 +28,6 @@ shared_manager manager_for(const QEBQZModelH &model) {
 QEBQZConstraintManager *manager_without_editor(const QEBQZElementH &element) {
     const QEBQZModelH model = element->GetModel();
     return model.IsNull() ? nullptr : model->GetConstraintManager();
-}
-
-/// Runs `operation` on the manager while the host's notices are held back.
-template <class Operation>
-HRESULT with_notices_held(const shared_manager manager, Operation operation) {
-    constexpr int hold = 0, release = 1;
-    if (!manager->IsOpen())
-        return operation(*manager);
-
-    const QEBQZModelH &model = manager->GetWorkSet();
-    model->SetClientSynchrone(hold);
-    HRESULT status;
-    try {
-        status = operation(*manager);
-    } catch (...) {
-        model->SetClientSynchrone(release);
-        throw;
-    }
-    model->SetClientSynchrone(release);
-    return status;
 }
 
 // Removing one element can erase others, so the walks below are over copies.

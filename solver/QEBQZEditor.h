@@ -90,7 +90,9 @@ public:
     HRESULT DeduceConstraints(const double *tolerance, const double *angular_tolerance);
     /// Makes the searches of `flags`, a mask of `deduction_flags`, among `targets`, which the new end points
     /// join. `references` is geometry that they may be tied to, and stays where it is; each of `thirds` is
-    /// tried as an axis of symmetry, or as a point that is equally far from two targets.
+    /// tried as an axis of symmetry, or as a point that is equally far from two targets. Of the relations
+    /// that the drawing nearly satisfies it takes those that can hold together while nothing moves by more
+    /// than a few tolerances, and none that the others imply.
     HRESULT DeduceConstraints(const QEBListValQEBQZGeometryH &references,
                               const QEBListValQEBQZGeometryH &thirds, QEBListValQEBQZGeometryH &targets,
                               const double *tolerance, const double *angular_tolerance, int flags);

@@ -8,6 +8,7 @@
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/QEBQZConstraintManager.h"
 #include "solver/element_queries.h"
+#include "solver/held_notices.h"
 
 #include <algorithm>
 
@@ -87,18 +88,18 @@ void SearchLimits(geometry_list &targets, double tolerance, bool chain) {
     }
 }
 
-void SearchDirection(const QEBQZModel &model, const geometry_list &targets, double angular_tolerance) {
+void SearchDirection(const QEBQZModel &model, const geometry_list &targets, double angular_tolerance,
+                     drawing_fit &fit) {
     const QEBQZAxisH axis = model.GetAbsoluteAxis();
     for (int position = targets.Size(); position >= 1 && is_live(axis); --position) {
         const QEBQZGeometryH line = targets[position];
         if (!is_free(line) || !is_bounded_line(line))
             continue;
-        if (const int relation = SpecialAngle(QEBQZLineBdH(line), axis->GetHorizontal(), angular_tolerance);
-            relation != RELATION_NONE)
-            QEBQZConstraintFactory::Create(line->GetWorkSet(), line,
-                                           relation == RELATION_PARALLEL ? axis->GetHorizontal()
-                                                                         : axis->GetVertical(),
-                                           NULL_element, Parallelism);
+        const int relation = SpecialAngle(QEBQZLineBdH(line), axis->GetHorizontal(), angular_tolerance);
+        const QEBQZElementH along =
+            relation == RELATION_PARALLEL ? axis->GetHorizontal() : axis->GetVertical();
+        if (relation != RELATION_NONE && fit.admit(Parallelism, along, line))
+            QEBQZConstraintFactory::Create(line->GetWorkSet(), line, along, NULL_element, Parallelism);
     }
 }
 
@@ -108,17 +109,21 @@ bool is_settled(const QEBQZGeometryH &geometry) {
 
 /// Every geometry of `targets` with every one of `partners`; within one list, each pair once.
 void SearchPair(QEBQZConstraintManager &manager, const geometry_list &partners, const geometry_list &targets,
-                double tolerance, double angular_tolerance) {
+                double tolerance, double angular_tolerance, drawing_fit &fit) {
+    std::vector<drawing_fit::shape> drawn;
+    for (const QEBQZGeometryH &partner : partners)
+        drawn.push_back(drawing_fit::shape_of(partner));
     const bool is_one_list = &partners == &targets;
     for (int t = 1; t <= targets.Size(); ++t) {
         const QEBQZGeometryH &target = targets[t];
         const bool target_is_settled = is_settled(target);
         if (target_is_settled && !is_one_list)
             continue;
+        const drawing_fit::shape own = drawing_fit::shape_of(target);
         for (int p = is_one_list ? t + 1 : 1; p <= partners.Size(); ++p)
             if (const QEBQZGeometryH &partner = partners[p];
-                partner != target && is_live(partner) && is_live(target) &&
-                !(target_is_settled && is_settled(partner)) &&
+                fit.may_relate(own, drawn[p - 1]) && partner != target && is_live(partner) &&
+                is_live(target) && !(target_is_settled && is_settled(partner)) &&
                 !QEBQZConstraintIterator::AreConstrained(target, partner))
                 manager.DeducePair(tolerance, angular_tolerance, target, partner);
     }
@@ -136,6 +141,20 @@ HRESULT SearchTriples(QEBQZConstraintManager &manager, const geometry_list &thir
                         return status;
     return S_OK;
 }
+
+/// While it lives, the manager takes only proposals that fit.
+class judged_proposals {
+public:
+    judged_proposals(QEBQZConstraintManager &manager, drawing_fit &fit) : _manager(manager) {
+        manager.SetFit(&fit);
+    }
+    judged_proposals(const judged_proposals &) = delete;
+    judged_proposals &operator=(const judged_proposals &) = delete;
+    ~judged_proposals() { _manager.SetFit(nullptr); }
+
+private:
+    QEBQZConstraintManager &_manager;
+};
 
 } // namespace
 
@@ -171,10 +190,12 @@ HRESULT QEBQZEditor::DeduceConstraints(const QEBListValQEBQZGeometryH &reference
         status = S_OK;
     if (flags & DEDUCE_LIMITS)
         SearchLimits(targets, linear, flags & DEDUCE_CHAINED);
+    drawing_fit fit(targets, linear, angular);
+    const judged_proposals judged(manager, fit);
     if (const HRESULT triples = SearchTriples(manager, thirds, targets, linear, angular); triples != S_OK)
         return triples;
     if (flags & DEDUCE_DIRECTIONS)
-        SearchDirection(*manager.GetWorkSet().Get(), targets, angular);
+        SearchDirection(*manager.GetWorkSet().Get(), targets, angular, fit);
 
     // What floats is held by the first that is listed, so that the references stay.
     geometry_list staying = working;
@@ -184,8 +205,11 @@ HRESULT QEBQZEditor::DeduceConstraints(const QEBListValQEBQZGeometryH &reference
     const bool references_first = flags & DEDUCE_REFERENCES_FIRST;
     for (const bool with_references : {references_first, !references_first})
         if ((flags & DEDUCE_PAIRS) && status == S_OK) {
-            SearchPair(manager, with_references ? working : targets, targets, linear, angular);
-            status = self.Evaluate(staying, 1, QEB2DSolvingMode::Standard);
+            SearchPair(manager, with_references ? working : targets, targets, linear, angular, fit);
+            status = with_notices_held(self._manager, [&](QEBQZConstraintManager &) {
+                fit.redraw();
+                return self.Evaluate(staying, 1, QEB2DSolvingMode::Standard);
+            });
         }
 
     if ((flags & DEDUCE_DIMENSIONS) && SUCCEEDED(status))

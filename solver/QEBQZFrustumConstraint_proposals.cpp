@@ -137,16 +137,29 @@ void set_help_point(const QEBQZConstraintH &constraint, const proposed_end &end)
     constraint->SetHelpPoint(element_of(end.element), point);
 }
 
+void relate(QEBQZConstraintManager &manager, const QEBQZElementH &first, void *second, QEB2DCstType type) {
+    manager.TakeProposal(
+        QEBQZConstraintFactory::Create(manager.GetWorkSet(), first, element_of(second), NULL_element, type));
+}
+
 void CreateAutomaticConstraint(dimension_type_code engine_type, double *value, proposed_end end1,
                                proposed_end end2, void *third) {
-    if (class_type_of(engine_type)) {
+    QEBQZConstraintManager *manager = QEBQZConstraintManager::Current();
+    const auto class_type = class_type_of(engine_type);
+    const auto type = class_type ? class_type : single_type_of(engine_type);
+    const QEBQZElementH first = element_of(end1.element), second = element_of(end2.element);
+    if (!manager || !type)
+        return;
+    drawing_fit *fit = value ? nullptr : manager->GetFit();
+    if (fit && !fit->admit(*type, first, second, element_of(third)))
+        return;
+    if (class_type && fit)
+        return relate(*manager, first, end2.element, *type);
+    if (class_type) {
         void *pair[] = {end1.element, end2.element};
         return QEBQZFrustumConstraint::deduced_class(engine_type, 2, nullptr, pair);
     }
-    QEBQZConstraintManager *manager = QEBQZConstraintManager::Current();
-    const auto type = single_type_of(engine_type);
-    const QEBQZElementH first = element_of(end1.element), second = element_of(end2.element);
-    if (!manager || !type || (type == Perpendicularity && manager->IsImplied(first, second, *type)))
+    if (!fit && type == Perpendicularity && manager->IsImplied(first, second, *type))
         return;
 
     const QEBQZConstraintH constraint = QEBQZConstraintFactory::Create(
@@ -158,11 +171,6 @@ void CreateAutomaticConstraint(dimension_type_code engine_type, double *value, p
         set_help_point(constraint, end2);
     }
     manager->TakeProposal(constraint);
-}
-
-void relate(QEBQZConstraintManager &manager, const QEBQZElementH &first, void *second, QEB2DCstType type) {
-    manager.TakeProposal(
-        QEBQZConstraintFactory::Create(manager.GetWorkSet(), first, element_of(second), NULL_element, type));
 }
 
 /// The line of the absolute axis to which a constraint makes one of `lines` parallel, or null.

@@ -1,5 +1,8 @@
 #include "tests/solver/host_sketch.h"
 
+#include <algorithm>
+#include <cmath>
+
 namespace sketch_solver::testing_host {
 namespace {
 
@@ -106,6 +109,90 @@ TEST_F(deduction, dimensions_a_slanted_triangle_and_finds_its_mirror_points) {
     EXPECT_EQ(solve(), S_OK);
     expect_all_well_defined();
     EXPECT_TRUE(is_near(top->GetPoint(), {7, 40}, 0.1));
+}
+
+using closed_paths = std::vector<std::vector<QEBQZMathPoint>>;
+
+closed_paths thin_walls() {
+    closed_paths walls;
+    for (double x = 0; x < 200; x += 3.6)
+        walls.push_back({{x, 0}, {x + 0.24, 0}, {x + 0.24, 4.2}, {x, 4.2}});
+    return walls;
+}
+
+closed_paths ratchet() {
+    closed_paths wheel(1);
+    for (int i = 0; i < 24; ++i) {
+        const double angle = QEB2PI * (i / 2) / 12, radius = i % 2 ? 50 : 42;
+        wheel[0].push_back({radius * std::cos(angle), radius * std::sin(angle)});
+    }
+    return wheel;
+}
+
+/// A drawing as it is read from a file: every point is a little beside its place.
+struct imported {
+    const char *name;
+    closed_paths (*paths)();
+    double tolerance;
+};
+
+class imported_drawing : public deduction, public testing::WithParamInterface<imported> {};
+
+TEST_P(imported_drawing, stays_where_it_was_drawn_and_holds) {
+    const auto [name, paths, linear] = GetParam();
+    unsigned seed = 7;
+    const auto beside = [&](const QEBQZMathPoint &place) {
+        const auto error = [&] {
+            return ((seed = seed * 1664525u + 1013904223u) / 2147483648.0 - 1) * linear / 3;
+        };
+        const double dx = error(), dy = error();
+        return place + QEBQZMathVector(dx, dy);
+    };
+    QEBListValQEBQZGeometryH lines;
+    std::vector<std::array<QEBQZMathPoint, 2>> drawn;
+    for (std::vector<QEBQZMathPoint> path : paths()) {
+        std::ranges::transform(path, path.begin(), beside);
+        for (std::size_t i = 0; i < path.size(); ++i) {
+            drawn.push_back({path[i], path[(i + 1) % path.size()]});
+            lines.Append(line(drawn.back()[0], drawn.back()[1]));
+        }
+    }
+    const int count = lines.Size();
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, lines, &linear, &angular_tolerance,
+                                         DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+              S_OK);
+    for (int i = 1; i <= count; ++i) {
+        const QEBQZLineBdH side = lines[i];
+        EXPECT_TRUE(is_near(side->GetBegin(), drawn[i - 1][0], 3 * linear)) << i;
+        EXPECT_TRUE(is_near(side->GetEnd(), drawn[i - 1][1], 3 * linear)) << i;
+    }
+    for (const QEBQZElementH &constraint : members_of(model, QEBQZConstraint_Type))
+        EXPECT_EQ(constraint->GetDiagnostic(), QEB2DCstDiag::WellDefined);
+}
+
+INSTANTIATE_TEST_SUITE_P(, imported_drawing,
+                         testing::Values(imported{"thin_walls", thin_walls, 0.009},
+                                         imported{"ratchet", ratchet, 0.9}),
+                         [](const auto &info) { return info.param.name; });
+
+TEST_F(deduction, ties_a_line_to_one_of_several_plates_that_stand_in_a_row) {
+    QEBListValQEBQZGeometryH plates, drawn{line({-30, 5}, {-20, 5})};
+    std::vector<QEBQZCartesianPointH> corners;
+    for (const double x : {0.0, 20.0, 40.0}) {
+        const QEBQZCartesianPointH left = point(x, 5), right = point(x + 10, 5 + x / 1000);
+        const QEBQZLineBdH edge = side(left, right);
+        QEBQZConstraintFactory::Create(model, edge, NULL_handler, NULL_handler, Length, nullptr);
+        for (const QEBQZGeometryH &part : {QEBQZGeometryH(left), QEBQZGeometryH(right), QEBQZGeometryH(edge)})
+            plates.Append(part);
+        corners.insert(corners.end(), {left, right});
+    }
+    EXPECT_EQ(editor().DeduceConstraints(plates, {}, drawn, &tolerance, &angular_tolerance, DEDUCE_PAIRS),
+              S_OK);
+    EXPECT_FALSE(QEBQZConstraintIterator::Find(drawn[1], Coincidence).IsNull());
+    for (std::size_t i = 0; i < corners.size(); ++i)
+        EXPECT_TRUE(
+            is_near(corners[i]->GetPoint(), {20. * (i / 2) + 10 * (i % 2), 5 + (i % 2 ? 0.02 * (i / 2) : 0)}))
+            << i;
 }
 
 } // namespace
