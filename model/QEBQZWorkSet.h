@@ -34,6 +34,9 @@ private:
 
 /// Walks the members of a work set, those created meanwhile included:
 /// `for (QEBQZWorkSetIterator members(work_set); members();)`. Erasing the current member ends the walk.
+///
+/// It also meets the unbounded supports of lines and arcs. Nothing ties those, so they read under-defined
+/// whatever their curves read.
 class SKETCH_SOLVER_EXPORT QEBQZWorkSetIterator {
 public:
     explicit QEBQZWorkSetIterator(const QEBQZWorkSetH &work_set);

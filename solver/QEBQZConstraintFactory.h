@@ -34,6 +34,9 @@
 /// Two points are level when their distance along the vertical of the absolute axis is 0. That is a value
 /// like any other: where other constraints imply it, the sketch reads over-defined. Of a distance, a length
 /// and a radius only the size of the value counts, not its sign.
+///
+/// A length is that of what is left of a trimmed edge. So a plate that is sized by it grows when a corner is
+/// rounded; one that is sized by the distance between its corners does not.
 class SKETCH_SOLVER_EXPORT QEBQZConstraintFactory {
 public:
     /// A constraint of `type` in `work_set`; elements that it does not need are null. A distance takes a

@@ -47,11 +47,13 @@ public:
     /// come to them; in the mode of minimum moves it is the listed ones that move.
     HRESULT Evaluate(const QEBListValQEBQZGeometryH &geometries, int again, QEB2DSolvingMode mode);
     /// Gives a dimension a new value, if `value` is not null, and solves, without a second attempt in
-    /// relaxation mode. A dimension that cannot be solved keeps the new value. S_FALSE without a solve for
-    /// the value that it has already, and for a constraint that drives nothing.
+    /// relaxation mode: in a loose sketch a `Modify` without a value in that mode may solve what this could
+    /// not. A dimension that cannot be solved keeps the new value. S_FALSE without a solve for the value that
+    /// it has already, and for a constraint that drives nothing.
     HRESULT Modify(const QEBQZConstraintH &constraint, const double *value, int again, QEB2DSolvingMode mode);
-    /// Asks the next solve for the other solution of `constraint`, on the side of `geometry` if that is not
-    /// null. E_FAIL when it has no other, S_FALSE when that is not known.
+    /// Asks the next solve for the other solution of `constraint`: of a distance when `geometry` is null, of
+    /// a tangency when it is the circle that is to change sides. E_FAIL when there is no other, S_FALSE when
+    /// that is not known.
     HRESULT SwapChirality(const QEBQZConstraintH &constraint, const QEBQZGeometryH &geometry);
     /// Discards what the engine keeps of earlier solves.
     void Reset();
@@ -69,8 +71,8 @@ public:
     HRESULT Transform(const QEBListValQEBQZGeometryH &geometries, QEBQZMathTransformation *transformations,
                       const double *major_radii, const double *minor_radii, QEB2DSolvingMode mode, int again);
 
-    /// Begins a drag of `geometries`, with `with_ends` 1 also of their end points. S_FALSE when none can
-    /// move.
+    /// Begins a drag of `geometries`, with `with_ends` 1 also of their end points. An edge that is taken with
+    /// its ends keeps its length; without them, they slide along its neighbours. S_FALSE when none can move.
     HRESULT SetGroup(const QEBListValQEBQZGeometryH &geometries, int with_ends);
     /// One step of the drag; `transformation` is the whole motion since `SetGroup`. The diagnostics stay as
     /// they were. A step that cannot be solved leaves the geometry where the last one put it and still
