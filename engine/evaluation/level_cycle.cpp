@@ -52,6 +52,9 @@ bool level_cycle::fill_levels() {
 node_list &level_cycle::level_of(g_node &geometry) {
     // What the user has weighted must not be taken out, and so made to give way, just because it is easy.
     const bool is_weighted = mode_ == GRX_WEIGHTED_STANDARD_SOLVE && geometry.drag_level != NO_DRAG_LEVEL;
+    // From neighbours that are loose themselves a construction could throw it far. An iteration keeps all
+    // near.
+    const bool iterates_loose = mode_ == GRX_RELAXATION_SOLVE || graph_.iterates_loose_in_drag();
     switch (geometry.local_solve(nullptr, true)) {
     case READINESS_AT_ONCE:
         return is_weighted ? pending_ : immediate_;
@@ -60,7 +63,7 @@ node_list &level_cycle::level_of(g_node &geometry) {
                    ? pending_
                    : level_0_;
     case READINESS_FAR_UNKNOWN:
-        return mode_ == GRX_RELAXATION_SOLVE ? graph_.unresolved_list : pending_;
+        return iterates_loose ? graph_.unresolved_list : pending_;
     case READINESS_FAR_WAITING:
         return pending_;
     case READINESS_NOT_LOCAL:

@@ -52,14 +52,6 @@ constexpr bool solves_as_one_system(drag_plan plan) {
     return plan == drag_plan::held_as_one_system || pulls(plan);
 }
 
-/// A point that reaches its target takes both of its freedoms. One that falls short can often move along one
-/// way only.
-constexpr int freedoms_of_a_point = 2;
-constexpr int freedoms_of_a_pull = 1;
-
-/// The largest figure in which the best solution can be found at every step of a drag.
-constexpr int few_nodes = 150;
-
 /// The answer of one drag call for one partition.
 struct drag_outcome {
     bool incremental = false; ///< the plan of the last call was used again
@@ -177,6 +169,8 @@ public:
         return is_dragging() &&
                (drag_plan_ == drag_plan::least_change || drag_plan_ == drag_plan::pulled_gently);
     }
+    /// A drag leaves a choice, but not in a figure that can be made to change the least.
+    bool iterates_loose_in_drag() const { return is_dragging() && iterates_loose_; }
     /// A drag solves all that is dragged in one system with the rest.
     bool pulls_in_drag() const { return is_dragging() && pulls(drag_plan_); }
     /// The plan takes the dragged geometries for one rigid body, so that no trial can tell what ties them.
@@ -463,7 +457,7 @@ private:
     bool partition_levels(bool analyse);
     /// Places nothing in closed form.
     bool partition_as_one_system(bool analyse = false);
-    bool leaves_choice(listed_geometries listed, int freedoms_taken, int most_nodes = few_nodes);
+    bool leaves_choice(listed_geometries listed, int freedoms_taken);
     /// Makes one system of what a drag leaves a choice for. Whatever that does not take is still to be
     /// planned.
     bool partition_to_change_least(listed_geometries listed);
@@ -496,7 +490,6 @@ private:
     bool asks_for_other_plan(listed_geometries listed, double missed);
     bool can_be_carried(listed_geometries listed);
     bool is_worth_one_system(listed_geometries listed);
-    bool throws_anything(listed_geometries listed);
     template <class Test>
     bool has_any_geometry(const Test &test);
     /// Whether the step has turned a tangency over, or left next to nothing of a radius.
@@ -545,6 +538,7 @@ private:
     drag_cache drag_cache_; ///< also tells whether the present drag moves everything by one matrix
     std::optional<drag_focus> drag_focus_; ///< of the last scan
     drag_plan drag_plan_ = drag_plan::held;
+    bool iterates_loose_ = false;
     bool has_chosen_drag_plan_ = false; ///< the other one has done worse in this drag
     int quiet_drag_steps_ = 0;          ///< solved in a row, with nothing else done to the partition
     bool is_narrowed_ = false;

@@ -31,6 +31,9 @@ constexpr int steps_before_narrowing = 2;
 /// size, but about a second in a dense lattice, and in larger ones that grows fast.
 constexpr int most_pulled_geometries = 5000;
 
+/// A point that falls short of its target can often move along one way only.
+constexpr int freedoms_of_a_pull = 1;
+
 /// What a drag asks of one geometry.
 struct drag_target {
     transform motion;
@@ -171,13 +174,6 @@ bool has_changed_sides(const d_node &dimension) {
     const bool lies_beyond_now = lies_beyond();
     const evaluation_mode_scope before_the_step(MODE_DRAWN);
     return lies_beyond() != lies_beyond_now;
-}
-
-/// How far the geometry is from where the drag began.
-double way_since_start(const g_node &geometry) {
-    const solve_geometry &shape = *geometry.shape;
-    const vector2 start = shape.way_back().apply_to_point(shape.raw_position());
-    return shape.selected_transform().displacement_of(start).length();
 }
 
 /// A spoilt figure counts as farther off than any miss, but as nearer than no result.
@@ -524,33 +520,13 @@ bool node_graph::has_any_geometry(const Test &test) {
     return found;
 }
 
-/// Whether something has moved much farther than what is dragged, as the end of a long, loose chain does that
-/// is laid out anew piece by piece.
-bool node_graph::throws_anything(listed_geometries listed) {
-    constexpr double much_farther = 10.0;
-    double way = linear_resolution();
-    for (const listed_geometry &entry : listed) {
-        const transform motion = target_of(entry).motion;
-        if (!motion.is_translation())
-            return false;
-        way = std::max(way, motion.translation.length());
-    }
-    return has_any_geometry([way](const g_node &geometry) {
-        return geometry.is_point_or_circle() && !geometry.is_temporary() &&
-               way_since_start(geometry) > much_farther * way;
-    });
-}
-
 bool node_graph::spoils_figure(listed_geometries listed) {
     for (const d_node *dimension : in_focus<d_node>(application_d_list))
         if (has_changed_sides(*dimension))
             return true;
-    if (solves_as_one_system(drag_plan_))
-        return false;
     // Only a gentle pull keeps it larger.
-    return (has_any_geometry(has_withered) && leaves_choice(listed, freedoms_of_a_pull)) ||
-           (throws_anything(listed) &&
-            leaves_choice(listed, freedoms_of_a_point, std::numeric_limits<int>::max()));
+    return !solves_as_one_system(drag_plan_) && has_any_geometry(has_withered) &&
+           leaves_choice(listed, freedoms_of_a_pull);
 }
 
 std::optional<double> node_graph::try_other_plan(listed_geometries listed, const drag_settings &settings,
@@ -695,9 +671,6 @@ bool node_graph::is_impossible_step(listed_geometries listed) {
     if (!solves_as_one_system(drag_plan_) && has_any_geometry(has_collapsed))
         return true;
     if (has_any_geometry(is_thrown_away))
-        return true;
-    // What is left no freedom stays, and must not fold up.
-    if (balance_.geometry_freedoms <= balance_.constrained_freedoms && throws_anything(listed))
         return true;
     // What no plan solves breaks without any failure: the dimensions between held geometry, and those that
     // the plan, perhaps under another form, counts as surplus.

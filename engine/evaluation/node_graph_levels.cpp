@@ -97,6 +97,17 @@ void assign_move_priorities(node_graph &graph, listed_geometries listed) {
         weight_unsatisfied_ends(graph);
 }
 
+/// A point that reaches its target takes both.
+constexpr int freedoms_of_a_point = 2;
+
+/// Whether the best solution can be found at every step of a drag. Counted by the lists: a step may look at
+/// the dragged part alone.
+bool is_small(const node_graph &graph) {
+    constexpr int most_nodes = 150;
+    return graph.unknown_list.count() + graph.unresolved_list.count() + graph.resolved_list.count() <=
+           most_nodes;
+}
+
 std::vector<g_node *> members_of(const node_list &list) {
     std::vector<g_node *> members;
     for (g_node *geometry : list.members<g_node>())
@@ -124,8 +135,14 @@ bool node_graph::distribute(listed_geometries listed) {
     // An iteration finds the freedoms where they really are. What it does not take is left for the levels.
     if (is_dragging() && solves_as_one_system(drag_plan_) && !partition_as_one_system())
         return false;
-    if (drag_plan_ == drag_plan::least_change && !leaves_choice(listed, freedoms_of_a_point))
+    iterates_loose_ = false;
+    if (drag_plan_ == drag_plan::least_change && !leaves_choice(listed, freedoms_of_a_point)) {
         drag_plan_ = drag_plan::held;
+        // A small figure is dragged by a line or a curve here, and a construction takes along what lies on
+        // it.
+        iterates_loose_ = balance_.geometry_freedoms - balance_.constrained_freedoms > freedoms_of_a_point &&
+                          (solve_mode_ == GRX_MINIMUM_MOVE_SOLVE || !is_small(*this));
+    }
     if (drag_plan_ == drag_plan::least_change && !partition_to_change_least(listed))
         return false;
     // In a drag, what is left over may yet be solved when the dragged geometry is loosened.
@@ -171,21 +188,17 @@ bool node_graph::partition_levels(bool analyse) {
     return switches.level_bypass ? partition_as_one_system(analyse) : level_cycle(*this, analyse).run();
 }
 
-/// Whether a drag that takes so many freedoms leaves a choice, in a figure of plain geometry that is not
-/// larger than `most_nodes`. A line or a curve that is dragged by itself takes along what lies on it, as only
-/// a construction does, unless it is to move as little as it can.
-bool node_graph::leaves_choice(listed_geometries listed, int freedoms_taken, int most_nodes) {
+/// Whether a drag that takes so many freedoms leaves a choice, in a figure so small that the best can be
+/// found at every step. A line or a curve that is dragged by itself takes along what lies on it, as only a
+/// construction does.
+bool node_graph::leaves_choice(listed_geometries listed, int freedoms_taken) {
     const bool follows_no_weights =
         solve_mode_ == GRX_STANDARD_SOLVE || solve_mode_ == GRX_MINIMUM_MOVE_SOLVE;
-    const bool leaves_rest_behind =
-        solve_mode_ == GRX_MINIMUM_MOVE_SOLVE && freedoms_taken == freedoms_of_a_point;
-    const auto is_point = [](const listed_geometry &entry) { return entry.geometry->is_point(); };
     if (kind_ != KIND_FULL_DRAG || !follows_no_weights || !application_e_list.empty() ||
         balance_.geometry_freedoms - balance_.constrained_freedoms <= freedoms_taken ||
-        (!leaves_rest_behind && std::ranges::none_of(listed, is_point)))
+        std::ranges::none_of(listed, [](const listed_geometry &entry) { return entry.geometry->is_point(); }))
         return false;
-    // Counted by the lists: a step may look at the dragged part alone.
-    if (unknown_list.count() + unresolved_list.count() + resolved_list.count() > most_nodes)
+    if (!is_small(*this))
         return false;
     bool are_plain = true;
     sweep_geometry([&are_plain](const g_node &geometry) {
