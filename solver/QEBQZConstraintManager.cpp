@@ -254,7 +254,6 @@ HRESULT QEBQZConstraintManager::Run(const std::function<HRESULT()> &operation) {
     {
         const raised_flag occupied(_occupied);
         _procedural_curves.note_solved();
-        ++_uses;
         status = operation();
     }
     _left_at = may_be_redrawn ? started_at : QEBQZElement::_NextStamp();
@@ -276,7 +275,6 @@ void QEBQZConstraintManager::CatchUp() {
     while (!_waiting_changes.empty()) {
         const std::function<void()> change = std::move(_waiting_changes.front());
         _waiting_changes.pop_front();
-        ++_uses;
         change();
     }
 }
@@ -360,7 +358,6 @@ void QEBQZConstraintManager::UpdateNodes() {
     const unsigned long solved_at = _model->GetTimeStamp();
     while (_unready_nodes > 0 && IsOpen()) {
         _unready_nodes = 0;
-        ++_uses;
         std::vector<QEBQZGeometryH> procedural;
         _refused.clear();
         for (QEBQZWorkSetIterator member(_model); member();) {

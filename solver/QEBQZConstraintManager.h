@@ -139,14 +139,14 @@ private:
         std::vector<QEBQZGeometryH> tied;
         /// Moved by the manager itself.
         std::vector<QEBQZGeometryH> free;
-        /// How far `free` has been moved, and `tied` been asked to move.
+        /// How far all has been moved.
         QEBQZMathTransformation travelled;
-        /// Where the first of `tied` began.
-        QEBQZMathPoint grip;
-        /// How far `tied` had come when the engine's own drag began. That ends when the engine is used for
-        /// anything else.
+        /// How far it had been when the engine's own drag began. That ends with any change of the sketch or
+        /// of the mode.
         QEBQZMathTransformation brought;
-        unsigned last_use = 0;
+        QEB2DSolvingMode mode = QEB2DSolvingMode::Standard;
+        /// The stamp of the model after the last step.
+        unsigned long left_at = 0;
         bool is_single_circle = false;
     };
 
@@ -209,11 +209,14 @@ private:
     HRESULT ReportRefused(HRESULT status);
     /// Answers what the host is to be told of a solve that `ReadResults` has judged as `status`.
     HRESULT FinishSolve(HRESULT status);
+    /// Until the sketch changes, `Evaluate` then repeats the last verdict.
+    void MarkSolved();
 
     void DropGroup();
-    void MoveFreeGroup(const QEBQZMathTransformation &transformation);
-    /// Before a step of the drag: if the engine begins anew, notes how far the group has come.
-    void ResumeDrag();
+    void MoveFreeGroup(QEBQZMathTransformation step);
+    /// `way` counts from where the engine's drag began.
+    HRESULT DragTiedGroup(const QEBQZMathTransformation &way, sketch_solver::solve_mode mode,
+                          const double *radius);
 
     QEBQZModelH _model;
     std::unique_ptr<sketch_solver::dimension_system> _engine;
@@ -224,8 +227,6 @@ private:
     std::vector<QEBQZElementH> _refused;
     std::vector<outside_direction> _outside_directions;
     bool _occupied = false;
-    /// How often something has been asked of the engine.
-    unsigned _uses = 0;
     std::deque<std::function<void()>> _waiting_changes;
     /// Only while the engine is being deleted: the elements whose nodes it has reported.
     std::optional<std::vector<QEBQZElementH>> _orphans;

@@ -3,7 +3,6 @@
 #include "solver/QEBQZConstraintManager.h"
 
 #include "host/math_values.h"
-#include "model/QEBQZCartesianPoint.h"
 #include "model/QEBQZCircleBd.h"
 #include "model/QEBQZSet.h"
 #include "model/RegenerationPair.h"
@@ -239,15 +238,6 @@ bool contradicts(m_and_e_result answer, HRESULT status) {
     return (status == S_OK && answer == GRX_M_AND_E_FAILED) || (status == S_FALSE && solved);
 }
 
-/// A point that goes along with it.
-QEBQZMathPoint grip_of(const QEBQZGeometryH &geometry) {
-    if (is_a(geometry, QEBQZCartesianPoint_Type))
-        return as<QEBQZCartesianPoint>(geometry).GetPoint();
-    if (is_bounded_ellipse(geometry))
-        return as<QEBQZEllipseBd>(geometry).GetCenter();
-    return is_bounded_curve(geometry) ? as<QEBQZCurveBd>(geometry).GetBegin() : QEBQZMathPoint();
-}
-
 /// Gathers what a drag takes hold of, each geometry once.
 class group_collector {
 public:
@@ -400,6 +390,9 @@ HRESULT QEBQZConstraintManager::Transform(const QEBListValQEBQZGeometryH &geomet
 }
 
 void QEBQZConstraintManager::DropGroup() {
+    // The diagnostics are still those from before the drag.
+    if (_group.left_at != 0)
+        _model->MarkForRebuild();
     _group = {};
     _engine->reset(false);
 }
@@ -440,33 +433,28 @@ HRESULT QEBQZConstraintManager::SetGroup(const QEBListValQEBQZGeometryH &geometr
         for (const QEBQZGeometryH &member : is_closed ? moving : members)
             (is_closed || is_unconstrained(member, directed) ? _group.free : _group.tied).push_back(member);
         _group.is_single_circle = members.Size() == 1 && is_a(members[1], QEBQZCircleBd_Type);
-        if (!_group.tied.empty())
-            _group.grip = grip_of(_group.tied.front());
         return S_OK;
     });
 }
 
-void QEBQZConstraintManager::MoveFreeGroup(const QEBQZMathTransformation &transformation) {
-    QEBQZMathTransformation step = transformation * _group.travelled.Inverse();
-    _group.travelled = transformation;
+void QEBQZConstraintManager::MoveFreeGroup(QEBQZMathTransformation step) {
     for (auto member = _group.free.rbegin(); member != _group.free.rend(); ++member)
         if (is_live(*member))
             move_directly(*member, step);
 }
 
-void QEBQZConstraintManager::ResumeDrag() {
-    const bool goes_on = _uses == _group.last_use + 1;
-    _group.last_use = _uses;
-    if (goes_on || _group.tied.empty())
-        return;
-    _engine->reset(false);
-    _group.brought = _group.travelled;
-    // What could not follow the mouse lies behind, and the next step must not forget by how much.
-    if (const QEBQZGeometryH &first = _group.tied.front(); is_live(first)) {
-        QEBQZMathPoint asked = _group.grip;
-        _group.travelled.ApplyTransfo(asked);
-        _group.brought = QEBQZMathTransformation(grip_of(first) - asked) * _group.travelled;
-    }
+HRESULT QEBQZConstraintManager::DragTiedGroup(const QEBQZMathTransformation &way, solve_mode mode,
+                                              const double *radius) {
+    node_array nodes;
+    for (const QEBQZGeometryH &member : _group.tied)
+        if (is_live(member) && member->HasNode())
+            nodes.push_back(node_of<g_node>(*member.Get()));
+    if (nodes.empty())
+        return _group.free.empty() ? S_FALSE : S_OK;
+
+    const bool resizes = _group.is_single_circle && radius && *radius >= 0.0;
+    drag(*_engine, std::move(nodes), engine_matrix(way), resizes ? radius : nullptr, mode);
+    return ReadResults(CHECK_GEOMETRY);
 }
 
 HRESULT QEBQZConstraintManager::TransformAll(QEBQZMathTransformation &transformation, QEB2DSolvingMode mode,
@@ -480,18 +468,20 @@ HRESULT QEBQZConstraintManager::TransformAll(QEBQZMathTransformation &transforma
         return E_INVALIDARG;
 
     return Run([&] {
-        ResumeDrag();
-        MoveFreeGroup(transformation);
-        node_array nodes;
-        for (const QEBQZGeometryH &member : _group.tied)
-            if (is_live(member) && member->HasNode())
-                nodes.push_back(node_of<g_node>(*member.Get()));
-        if (nodes.empty())
-            return _group.free.empty() ? S_FALSE : S_OK;
-
-        const bool resizes = _group.is_single_circle && radius && *radius >= 0.0;
-        drag(*_engine, std::move(nodes), engine_matrix(transformation * _group.brought.Inverse()),
-             resizes ? radius : nullptr, *engine_mode);
-        return ReadResults(CHECK_GEOMETRY);
+        if (_model->GetTimeStamp() != _group.left_at || mode != _group.mode) {
+            _engine->reset(false);
+            _group.brought = _group.travelled;
+            _group.mode = mode;
+        }
+        const bool was_solved = _model->GetTimeStamp() != 0;
+        MoveFreeGroup(transformation * _group.travelled.Inverse());
+        const HRESULT status = DragTiedGroup(transformation * _group.brought.Inverse(), *engine_mode, radius);
+        _group.travelled = transformation;
+        // A step breaks nothing. So a solve between two steps, for live colours, finds nothing to do, and the
+        // drag goes on.
+        if (was_solved)
+            MarkSolved();
+        _group.left_at = _model->GetTimeStamp();
+        return status;
     });
 }

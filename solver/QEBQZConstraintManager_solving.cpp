@@ -221,10 +221,14 @@ HRESULT QEBQZConstraintManager::ReportRefused(HRESULT status) {
 
 HRESULT QEBQZConstraintManager::FinishSolve(HRESULT status) {
     _verdict = ReportRefused(status);
+    MarkSolved();
+    return _verdict;
+}
+
+void QEBQZConstraintManager::MarkSolved() {
     // A host that has heard notices during the solve may have redrawn what was already solved.
     if (_unready_nodes == 0 && !QEBQZModel::InterfaceCallback)
         _model->SetUpToDate();
-    return _verdict;
 }
 
 HRESULT QEBQZConstraintManager::Evaluate(const QEBListValQEBQZGeometryH &geometries, bool again,

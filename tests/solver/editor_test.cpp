@@ -392,6 +392,31 @@ TEST_F(moving, what_cannot_turn_keeps_its_size) {
     EXPECT_TRUE(is_at(corners[2], 15, 55));
 }
 
+TEST_F(moving, a_drag_goes_on_when_the_host_solves_or_edits_between_its_steps) {
+    const auto end = point(0, 0), other = point(0, 30);
+    dimension(Distance, 30, end, other);
+    const auto size = dimension(Radius, 5, circle(50, 50, 5));
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(editor().SetGroup({end}, 0), S_OK);
+    for (const double x : {10, 20, 10, 0}) {
+        ASSERT_EQ(drag_by(x, 0), S_OK);
+        ASSERT_EQ(solve(), S_OK);
+        EXPECT_TRUE(is_at(end, x, 0));
+    }
+    EXPECT_TRUE(is_at(other, 0, 30)) << "all comes back with the mouse";
+
+    ASSERT_EQ(drag_by(5, 0), S_OK);
+    ASSERT_EQ(change(size, 6, 1), S_OK);
+    ASSERT_EQ(drag_by(6, 0), S_OK);
+    EXPECT_TRUE(is_at(end, 6, 0));
+    point(80, 80);
+    ASSERT_EQ(drag_by(7, 0), S_OK);
+    EXPECT_TRUE(is_at(end, 7, 0));
+    QEBQZMathTransformation motion(QEBQZMathVector(8, 0));
+    ASSERT_EQ(editor().Transform(motion, Relaxation, nullptr), S_OK);
+    EXPECT_TRUE(is_at(end, 8, 0)) << "in another mode";
+}
+
 TEST_F(moving, a_group_without_outside_constraints_follows_the_whole_motion_with_its_help_points) {
     const auto ring = circle(10, 0, 2);
     const auto on_rim = point(12, 0);
