@@ -16,6 +16,11 @@ std::optional<double> value_at(const double *values, int index) {
 
 bool has_radius(const g_node &geometry) { return geometry.is_circle_kind() || geometry.is_kind(GRX_ELLIPSE); }
 
+std::optional<transform> motion_at(const double *const *matrices, int index) {
+    return matrices && matrices[index] ? std::optional(transform::from_matrix(matrices[index]))
+                                       : std::nullopt;
+}
+
 drag_type type_at(const drag_type *types, int index) { return types ? types[index] : GRX_DT_GENERAL; }
 
 /// The geometries that are listed with this type, each with the first index at which it is.
@@ -35,8 +40,6 @@ bool listed_geometry::is_usable() const {
     return wanted.is_finite() && is_in_range(wanted.translation) && is_in_range(value.value_or(0.0)) &&
            is_in_range(second_value.value_or(0.0));
 }
-
-transform listed_geometry::motion() const { return matrix ? transform::from_matrix(matrix) : transform(); }
 
 evaluation_request::evaluation_request(int count, g_node *const *nodes) {
     add_all(count, nodes, [](listed_geometry &, int) {});
@@ -77,7 +80,7 @@ listed_geometries evaluation_request::slice(const node_graph &partition) const {
 move_request::move_request(int count, g_node *const *nodes, const double *const *matrices,
                            const double *values, const double *second_values) {
     add_all(count, nodes, [&](listed_geometry &entry, int index) {
-        entry.matrix = matrices ? matrices[index] : nullptr;
+        entry.asked = motion_at(matrices, index);
         if (has_radius(*entry.geometry))
             entry.value = value_at(values, index);
         if (entry.geometry->is_kind(GRX_ELLIPSE))
@@ -89,8 +92,8 @@ dynamic_request::dynamic_request(int count, g_node *const *nodes, const double *
                                  const double *values, const drag_type *types) {
     const auto describe = [&](listed_geometry &entry, int index) {
         entry.type = type_at(types, index);
-        if (matrices && moves_by_transform(entry.type))
-            entry.matrix = matrices[index];
+        if (moves_by_transform(entry.type))
+            entry.asked = motion_at(matrices, index);
         if (has_radius(*entry.geometry) && (!types || changes_radius(entry.type)))
             entry.value = value_at(values, index);
     };

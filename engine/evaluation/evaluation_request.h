@@ -16,12 +16,12 @@ class node_graph;
 /// One geometry that an evaluation names, with what the application asks of it.
 struct listed_geometry {
     g_node *geometry = nullptr;
-    const double *matrix = nullptr;     ///< nine doubles by rows, the caller's; null for no motion
-    std::optional<double> value;        ///< new radius, major radius, or the radius that `type` names
-    std::optional<double> second_value; ///< new minor radius in a move
+    std::optional<transform> asked = {}; ///< the motion, if one is given
+    std::optional<double> value;         ///< new radius, major radius, or the radius that `type` names
+    std::optional<double> second_value;  ///< new minor radius in a move
     drag_type type = GRX_DT_GENERAL;
 
-    transform motion() const;
+    transform motion() const { return asked.value_or(transform()); }
     /// False when it asks for a place or a size that is out of range.
     bool is_usable() const;
 };

@@ -1,10 +1,8 @@
 #pragma once
 
-#include "engine/evaluation/evaluation_request.h"
 #include "engine/graph/graph_contents.h"
 #include "engine/placement/drivers/rigid_frame_collector.h"
 
-#include <array>
 #include <span>
 #include <vector>
 
@@ -20,21 +18,6 @@ struct moved_component {
     g_node *start;
     rigid_frame_collector frame;
     bool rotates;
-};
-
-/// The same geometry, to go as far as the middle of it would, without the turn. Of all figures that come near
-/// to where a turn would take them, the nearest is one that has shrunk.
-class upright_move {
-public:
-    upright_move(listed_geometries listed, bool continues_drag);
-    upright_move(const upright_move &) = delete;
-    upright_move &operator=(const upright_move &) = delete;
-
-    listed_geometries listed() const { return shifted_; }
-
-private:
-    std::vector<listed_geometry> shifted_;
-    std::array<double, 9> matrix_;
 };
 
 /// Appends the floating parts around the listed geometry to `components`, in place of those that they meet.

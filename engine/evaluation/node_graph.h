@@ -430,7 +430,9 @@ private:
 
     // Listed geometry (node_graph_moves.cpp)
 
-    bool keeps_from_turning(listed_geometries listed);
+    /// `make_drag_step`, but what cannot turn as asked goes only as far as its middle would.
+    std::optional<double> drag_as_far_as_it_turns(listed_geometries listed, const drag_settings &settings,
+                                                  bool continues, report_basis basis);
     bool move_each(listed_geometries listed, std::span<const listed_move> moves, solve_mode mode);
     bool move_by_dragging(listed_geometries listed, solve_mode mode);
     bool evaluate_from_result(listed_geometries listed, bool stays);

@@ -319,7 +319,7 @@ std::vector<listed_geometry> with_implied_types(listed_geometries listed) {
     std::vector<listed_geometry> typed(listed.begin(), listed.end());
     for (listed_geometry &entry : typed) {
         if (entry.geometry->is_circle_kind() && entry.value > linear_resolution()) {
-            entry.type = entry.matrix ? GRX_DT_GENERAL_AND_RADIUS : GRX_DT_RADIUS;
+            entry.type = entry.asked ? GRX_DT_GENERAL_AND_RADIUS : GRX_DT_RADIUS;
         } else {
             entry.type = GRX_DT_OLD_GENERAL;
             entry.value.reset();
@@ -345,7 +345,7 @@ drag_outcome node_graph::transform_and_evaluate_mode(listed_geometries listed, c
                                                      drag_request request, solve_mode mode) {
     std::vector<listed_geometry> moved(listed.begin(), listed.end());
     for (listed_geometry &entry : moved)
-        entry.matrix = matrix;
+        entry.asked = transform::from_matrix(matrix);
     return dynamic_evaluate_core(with_implied_types(moved),
                                  {.request = request, .mode = mode, .one_matrix = true});
 }
@@ -356,10 +356,8 @@ drag_outcome node_graph::dynamic_evaluate_core(listed_geometries listed, const d
         return {};
 
     const bool continues = continues_drag(listed, settings);
-    if (keeps_from_turning(listed))
-        return dynamic_evaluate_core(upright_move(listed, continues).listed(), settings);
     const report_basis basis = continues ? resume_drag() : REPORT_AGAINST_OLDER;
-    const std::optional<double> missed = make_drag_step(listed, settings, continues, basis);
+    const std::optional<double> missed = drag_as_far_as_it_turns(listed, settings, continues, basis);
     if (!missed) {
         abandon_evaluation();
         return {};

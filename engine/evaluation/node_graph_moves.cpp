@@ -31,10 +31,37 @@ listed_move prepare_move(const listed_geometry &entry) {
 /// Whether all is to move by one motion, and to keep its size and shape.
 bool asks_for_one_motion(listed_geometries listed) {
     const auto moves_alike = [&](const listed_geometry &entry) {
-        return entry.matrix && !entry.value && !entry.second_value &&
+        return entry.asked && !entry.value && !entry.second_value &&
                entry.motion() == listed.front().motion();
     };
     return !listed.empty() && std::ranges::all_of(listed, moves_alike);
+}
+
+/// Whether a line that was to turn has kept the direction that it had when the drag began.
+bool is_kept_from_turning(const listed_geometry &entry) {
+    const solve_geometry &shape = *entry.geometry->shape;
+    if (shape.kind != GRX_LINE)
+        return false;
+    const vector2 start = shape.way_back().rotate_direction(shape.line_direction(false));
+    const auto differs = [start](vector2 direction) {
+        return std::abs(cross(start, direction)) > angular_resolution();
+    };
+    return differs(entry.motion().rotate_direction(start)) && !differs(shape.line_direction());
+}
+
+/// The same geometry, to be shifted as far as its middle would go.
+std::vector<listed_geometry> without_turn(listed_geometries listed) {
+    bounding_box start;
+    for (const listed_geometry &entry : listed) {
+        const solve_geometry &shape = *entry.geometry->shape;
+        start.extend(shape.way_back().apply_to_point(shape.raw_position()));
+    }
+    const vector2 way = listed.front().motion().displacement_of(start.centre());
+
+    std::vector<listed_geometry> shifted(listed.begin(), listed.end());
+    for (listed_geometry &entry : shifted)
+        entry.asked = transform().set_translation(way);
+    return shifted;
 }
 
 /// Puts the motion up to now into the result, as an undo expects it.
@@ -86,7 +113,7 @@ void for_each_carrier(g_node &geometry, const Operation &operation) {
 
 /// A curve that is listed without a motion has been reshaped by the application, and may lie anywhere.
 bool moved_exactly(const listed_geometry &entry, const listed_move &move) {
-    if (move.geometry->curve_has_dependence() || (!entry.matrix && move.geometry->is_parametric_or_spline()))
+    if (move.geometry->curve_has_dependence() || (!entry.asked && move.geometry->is_parametric_or_spline()))
         return true;
     const solve_geometry &shape = *move.geometry->shape;
     solve_geometry_copy asked(shape);
@@ -102,26 +129,6 @@ struct floating_part {
 };
 
 } // namespace
-
-// What cannot turn
-
-upright_move::upright_move(listed_geometries listed, bool continues_drag)
-    : shifted_(listed.begin(), listed.end()) {
-    const auto is_line = [](const listed_geometry &entry) { return entry.geometry->is_line(); };
-    const bool has_lines_only = std::ranges::all_of(listed, is_line);
-    bounding_box start;
-    for (const listed_geometry &entry : listed) {
-        // The place of a line may lie anywhere on it.
-        const solve_geometry &shape = *entry.geometry->shape;
-        const transform back = shape.transform_at(RESULT_MOTION).inverse().value_or(transform());
-        if (has_lines_only || !is_line(entry))
-            start.extend(continues_drag ? back.apply_to_point(shape.raw_position()) : shape.raw_position());
-    }
-    const vector2 way = listed.front().motion().displacement_of(start.centre());
-    transform().set_translation(way).get_parts(matrix_.data(), nullptr, nullptr, nullptr);
-    for (listed_geometry &entry : shifted_)
-        entry.matrix = matrix_.data();
-}
 
 // Floating parts
 
@@ -220,11 +227,6 @@ m_and_e_result node_graph::move_and_evaluate_core(listed_geometries listed, solv
     if (refuse_unusable_input())
         return GRX_M_AND_E_FAILED;
 
-    if (keeps_from_turning(listed)) {
-        const m_and_e_result answer = move_and_evaluate_core(upright_move(listed, false).listed(), mode);
-        return answer == GRX_M_AND_E_SOLVED_EXACTLY ? GRX_M_AND_E_SOLVED : answer;
-    }
-
     std::vector<listed_move> moves;
     std::ranges::transform(listed, std::back_inserter(moves), prepare_move);
     const bool as_one = asks_for_one_motion(listed) && !has_flexible_spline();
@@ -235,24 +237,6 @@ m_and_e_result node_graph::move_and_evaluate_core(listed_geometries listed, solv
     if (apply_results(REPORT_AGAINST_OLDER) != VERDICT_SOLVED)
         return GRX_M_AND_E_FAILED;
     return std::ranges::equal(listed, moves, moved_exactly) ? GRX_M_AND_E_SOLVED_EXACTLY : GRX_M_AND_E_SOLVED;
-}
-
-/// Whether all is to turn by one motion, though held geometry gives the direction of something among it.
-bool node_graph::keeps_from_turning(listed_geometries listed) {
-    if (!asks_for_one_motion(listed) || std::abs(listed.front().motion().sine) <= angular_resolution())
-        return false;
-    visited_set<g_node> turned;
-    for (const listed_geometry &entry : listed)
-        turned.insert(entry.geometry);
-    const auto is_given = [&turned](const g_node *line, const g_node *held) {
-        return turned.contains(line) && !turned.contains(held) && held->is_held();
-    };
-    for (const d_node *relation : application_d_list.members<d_node>())
-        if (relation->is_angular_type() && !relation->value_end &&
-            (is_given(relation->end_node_1, relation->end_node_2) ||
-             is_given(relation->end_node_2, relation->end_node_1)))
-            return true;
-    return false;
 }
 
 /// Lets all solving start from where each is to go.
@@ -274,10 +258,25 @@ bool node_graph::move_each(listed_geometries listed, std::span<const listed_move
 /// What moves by one motion keeps its shape in a drag, of which this is a single step. The evaluation that
 /// follows moves nothing more, but tells how well defined all is.
 bool node_graph::move_by_dragging(listed_geometries listed, solve_mode mode) {
-    if (!make_drag_step(listed, {.mode = mode, .full_preparation = true}, false, REPORT_AGAINST_OLDER))
+    if (!drag_as_far_as_it_turns(listed, {.mode = mode, .full_preparation = true}, false,
+                                 REPORT_AGAINST_OLDER))
         return false;
     const bool is_solved = apply_results(REPORT_AGAINST_OLDER) == VERDICT_SOLVED;
     return evaluate_from_result(listed, is_solved);
+}
+
+std::optional<double> node_graph::drag_as_far_as_it_turns(listed_geometries listed,
+                                                          const drag_settings &settings, bool continues,
+                                                          report_basis basis) {
+    const std::optional<double> missed = make_drag_step(listed, settings, continues, basis);
+    const bool has_size = listed.size() > 1 && asks_for_one_motion(listed);
+    if (!missed || !has_size || std::ranges::none_of(listed, is_kept_from_turning))
+        return missed;
+    // Of all places near the turned ones, the nearest are those of a figure that has shrunk.
+    const std::vector<listed_geometry> shifted = without_turn(listed);
+    if (!change_plan(shifted, settings, basis, drag_plan_))
+        return std::nullopt;
+    return make_drag_step(shifted, settings, true, basis);
 }
 
 /// The plan is made where the last solve shows the geometry, of which the application has not heard yet. In

@@ -377,19 +377,44 @@ TEST_F(moving, gives_each_geometry_its_own_motion_and_radius) {
 }
 
 TEST_F(moving, what_cannot_turn_keeps_its_size) {
-    const QEBQZCartesianPointH corners[] = {point(10, 0), point(70, 0), point(70, 30), point(10, 30)};
-    QEBListValQEBQZGeometryH all;
-    for (int i = 0; i < 4; ++i) {
-        const auto edge = side(corners[i], corners[(i + 1) % 4]);
-        relate(Parallelism, edge, i % 2 ? vertical() : horizontal());
-        all.Append(corners[i]);
-        all.Append(edge);
-    }
+    struct rectangle {
+        std::vector<QEBQZCartesianPointH> corners;
+        std::vector<QEBQZLineBdH> sides;
+    };
+    const auto draw = [this](double x, double y) {
+        rectangle drawn{{point(x, y), point(x + 60, y), point(x + 60, y + 30), point(x, y + 30)}, {}};
+        for (int i = 0; i < 4; ++i) {
+            drawn.sides.push_back(side(drawn.corners[i], drawn.corners[(i + 1) % 4]));
+            if (i > 0)
+                relate(Perpendicularity, drawn.sides[i - 1], drawn.sides[i]);
+        }
+        return drawn;
+    };
+    const auto turn = [this](const rectangle &turned, const QEBQZMathPoint &centre) {
+        QEBListValQEBQZGeometryH all;
+        for (int i = 0; i < 4; ++i) {
+            all.Append(turned.corners[i]);
+            all.Append(turned.sides[i]);
+        }
+        std::vector<QEBQZMathTransformation> quarter(all.Size(), {centre, QEBPIBY2});
+        EXPECT_EQ(editor().Transform(all, quarter.data(), nullptr, nullptr, Standard, 1), S_OK);
+    };
+    const rectangle level = draw(10, 100), beside = draw(100, 100), on_axis = draw(10, 0);
+    relate(Parallelism, level.sides[0], horizontal());
+    relate(Parallelism, beside.sides[0], level.sides[0]);
+    relate(Coincidence, on_axis.corners[0], horizontal());
+    relate(Coincidence, on_axis.corners[1], horizontal());
     ASSERT_EQ(solve(), S_OK);
-    std::vector<QEBQZMathTransformation> quarter_turn(all.Size(), {QEBQZMathPoint(0, 0), QEBPIBY2});
-    EXPECT_EQ(editor().Transform(all, quarter_turn.data(), nullptr, nullptr, Standard, 1), S_OK);
-    EXPECT_TRUE(is_at(corners[0], -45, 25));
-    EXPECT_TRUE(is_at(corners[2], 15, 55));
+
+    turn(beside, {130, 115});
+    EXPECT_TRUE(is_at(beside.corners[0], 100, 100));
+    EXPECT_TRUE(is_at(beside.corners[2], 160, 130));
+    turn(on_axis, {40, 15});
+    EXPECT_TRUE(is_at(on_axis.corners[0], 10, 0));
+    EXPECT_TRUE(is_at(on_axis.corners[2], 70, 30));
+    turn(level, {0, 115});
+    EXPECT_TRUE(is_at(level.corners[0], -30, 140)) << "it goes where its middle would go";
+    EXPECT_TRUE(is_at(level.corners[2], 30, 170));
 }
 
 TEST_F(moving, a_drag_goes_on_when_the_host_solves_or_edits_between_its_steps) {
