@@ -10,17 +10,18 @@ namespace sketch_solver {
 
 class g_node;
 
-/// A part of the sketch that floats freely and holds listed geometry. Solving may carry it off; afterwards it
-/// is moved as one body, so that the listed geometry ends where it was asked to be.
+/// A part of the sketch that can move as one body and holds listed geometry. Solving may carry it off;
+/// afterwards it is moved so that the listed geometry ends where it was asked to be.
 struct moved_component {
     void apply_motion() const;
 
     g_node *start;
     rigid_frame_collector frame;
     bool rotates;
+    bool is_hinged; ///< hangs on one held point
 };
 
-/// Appends the floating parts around the listed geometry to `components`, in place of those that they meet.
+/// Appends the parts around the listed geometry to `components`, in place of those that they meet.
 /// Parts that may not rotate end at the relations of directions, which a translation cannot break.
 void group_moved_components(std::span<const listed_move> moves, bool rotates,
                             std::vector<moved_component> &components);

@@ -125,8 +125,16 @@ bool moved_exactly(const listed_geometry &entry, const listed_move &move) {
 struct floating_part {
     g_node *start;
     rigid_frame_collector frame;
-    bool is_held; ///< the geometry that it hangs on, or an equation, leaves it no motion
+    bool is_hinged; ///< on one held point
+    bool is_held;   ///< the geometry that it hangs on, or an equation, leaves it no motion
 };
+
+/// The motion that takes a geometry to where the application shows it.
+transform way_to_shown_place(const g_node &geometry) {
+    solve_geometry_copy shown(*geometry.shape);
+    shown.reset_current_transform(true);
+    return shown.selected_transform();
+}
 
 } // namespace
 
@@ -155,8 +163,8 @@ void group_moved_components(std::span<const listed_move> moves, bool rotates,
             number_functor walker(reached, static_cast<int>(parts.size()) + 1, rotates);
             geometry.visit(walker);
             walker.frame.take_transforms(held, held_targets);
-            parts.push_back(
-                {&geometry, walker.frame, walker.frame.is_complete() || walker.is_placed_by_equation});
+            parts.push_back({&geometry, walker.frame, !walker.frame.is_empty(),
+                             walker.frame.is_complete() || walker.is_placed_by_equation});
         }
         parts[static_cast<std::size_t>(geometry.number - 1)].frame.add(geometry, &move.motion);
     }
@@ -166,7 +174,7 @@ void group_moved_components(std::span<const listed_move> moves, bool rotates,
     });
     for (const floating_part &part : parts)
         if (!part.is_held)
-            components.push_back({part.start, part.frame, rotates});
+            components.push_back({part.start, part.frame, rotates, part.is_hinged});
     if (!parts.empty())
         partition_of(*parts.front().start).for_each_geometry([&reached](g_node &geometry) {
             reached.clear(geometry);
@@ -176,14 +184,16 @@ void group_moved_components(std::span<const listed_move> moves, bool rotates,
 
 void moved_component::apply_motion() const {
     transform motion;
-    frame.motion(motion, rotates);
-    if (motion.is_identity())
+    const bool leads_back = frame.motion(motion, rotates);
+    // A plate on a held corner need not turn towards a hole that has been moved in it.
+    if (motion.is_identity() || (is_hinged && !leads_back))
         return;
     transform_apply_functor mover(motion, rotates);
     start->visit(mover);
 }
 
-/// A part that has been listed before, and no more, goes on staying where that has left it.
+/// What was listed before, and is not now, stays where that has left it: every solve begins at the first
+/// start.
 void node_graph::prepare_listed_nodes(listed_geometries listed) {
     grouped_for_.clear();
     // A minimum move has kept the listed geometry still by the order of solving.
@@ -192,11 +202,11 @@ void node_graph::prepare_listed_nodes(listed_geometries listed) {
     std::vector<listed_move> staying;
     for (const listed_geometry &entry : listed) {
         grouped_for_.push_back(entry.geometry);
-        solve_geometry_copy drawn(*entry.geometry->shape);
-        drawn.reset_current_transform(true);
-        staying.push_back({entry.geometry, drawn.selected_transform()});
+        staying.push_back({entry.geometry, way_to_shown_place(*entry.geometry)});
     }
-    for (const bool rotates : {true, false})
+    // Each part goes back by itself if it can. Only what is then still off turns with all that shares its
+    // direction.
+    for (const bool rotates : {false, true})
         group_moved_components(kind_ == KIND_MOVE ? moves_ : staying, rotates, moved_components_);
 }
 
@@ -205,11 +215,8 @@ bool node_graph::listed_numbering_intact(listed_geometries listed) const {
 }
 
 void node_graph::settle_listed_nodes() {
-    // A part goes back alone if it can, and turns all that shares its direction only if it must.
-    for (const bool rotates : {false, true, false})
-        for (const moved_component &component : moved_components_)
-            if (component.rotates == rotates)
-                component.apply_motion();
+    for (const moved_component &component : moved_components_)
+        component.apply_motion();
 }
 
 void node_graph::forget_moved_components() {

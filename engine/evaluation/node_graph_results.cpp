@@ -168,9 +168,8 @@ node_graph::verdict node_graph::apply_results(report_basis basis) {
     }
     for_each_geometry([](g_node &geometry) {
         geometry.shape->note_way();
-        // What shows another shape starts the next solve from there as well.
-        if (const solve_geometry &shown = geometry.shape->source_geometry(); &shown != geometry.shape.get())
-            geometry.shape->set_current_transform(shown.selected_transform());
+        // The engine's own copies of it start the next solve from there as well.
+        geometry.shape->set_current_transform(geometry.shape->source_geometry().selected_transform());
     });
     for_each_dimension([](d_node &dimension) { dimension.update_help_points(); });
     record_spline_statuses();

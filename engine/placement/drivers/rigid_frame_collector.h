@@ -23,6 +23,7 @@ public:
     /// it carries both there. False, with `result` untouched, while nothing is collected.
     bool motion(transform &result, bool rotate) const;
 
+    bool is_empty() const { return !first.node; }
     bool is_complete() const { return complete; }
     bool contains(const g_node &geometry) const {
         return &geometry == first.node || &geometry == second.node;
