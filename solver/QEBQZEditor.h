@@ -64,10 +64,14 @@ public:
 
     /// Moves each geometry by its own transformation and solves from there. The arrays have one entry for
     /// each geometry; those of radii may be null. A geometry gets as near to its target as the
-    /// constraints let it; that is a success.
+    /// constraints let it; that is a success. Geometry that is to turn as one but cannot, such as a level
+    /// rectangle, keeps its size and goes where its middle would go.
     ///
     /// With `again` the diagnostics are renewed, and a move that cannot be solved answers S_FALSE. Without,
-    /// they stay as they were, and such a move answers E_UNEXPECTED.
+    /// they stay as they were, and such a move answers E_UNEXPECTED. The answer is for the whole sketch: a
+    /// move that has worked is answered so too while constraints contradict each other elsewhere, and where a
+    /// point is tied to the end of a spline twice. The geometry tells whether it has moved, and `Evaluate`
+    /// what is wrong.
     HRESULT Transform(const QEBListValQEBQZGeometryH &geometries, QEBQZMathTransformation *transformations,
                       const double *major_radii, const double *minor_radii, QEB2DSolvingMode mode, int again);
 
@@ -75,9 +79,10 @@ public:
     /// its ends keeps its length; without them, they slide along its neighbours. S_FALSE when none can move.
     HRESULT SetGroup(const QEBListValQEBQZGeometryH &geometries, int with_ends);
     /// One step of the drag; `transformation` is the whole motion since `SetGroup`. The diagnostics stay as
-    /// they were. A step that cannot be solved leaves the geometry where the last one put it and still
-    /// answers S_OK: only the geometry tells how far it has followed. S_FALSE when there is no group, or the
-    /// model could not take the result.
+    /// they were, also when `Evaluate` is called between two steps: in a solved sketch it has nothing to do
+    /// until that is changed or the drag ends. A step that cannot be solved leaves the geometry where the
+    /// last one put it and still answers S_OK: only the geometry tells how far it has followed. S_FALSE when
+    /// there is no group, or the model could not take the result.
     ///
     /// A group of one circle also takes `radius`, if given, as far as the constraints allow, but only when a
     /// constraint ties the circle to other geometry. The host resizes any other circle itself.
