@@ -156,7 +156,10 @@ int g_node::compare_to(const node &other_node) const {
         return by_structure;
     if (is_set_node())
         return smaller_first(member_count(*this), member_count(other));
-    return compare_places(*shape, *other.shape);
+    // After an exception from a callback the places are missing. If a node then went ahead of one that it was
+    // behind before, the sort under way would run past the start of its list.
+    const int by_place = compare_places(*shape, *other.shape);
+    return current_context().thrown ? stands_behind : by_place;
 }
 
 void g_node::before_sort() {

@@ -388,6 +388,35 @@ TEST_F(bad_input, an_exception_from_a_callback_passes_and_leaves_a_working_insta
     }
 }
 
+TEST(search, sorts_within_its_list_when_a_place_goes_missing) {
+    static int readings_left = -1;
+    frustum_functions table = sketch::callbacks();
+    table.point_point = [](vector2 *place, void *g) {
+        if (readings_left-- == 0)
+            throw std::runtime_error("from the application");
+        sketch::callbacks().point_point(place, g);
+    };
+    int exceptions = 0;
+    for (int readings = 0; readings == exceptions; ++readings) {
+        // A drag leaves the points in the order of their age; the search sorts them from right to left.
+        sketch drawing;
+        drawing.engine().register_frustum_functions(&table);
+        drawing.engine().set_option(GRX_OP_CACHE_FRUSTUM_OFF);
+        geometry &right = drawing.point({3, 0});
+        drawing.point({2, 0});
+        drawing.point({1, 0});
+        drawing.drag(right, motion({1, 0}));
+        readings_left = readings;
+        try {
+            drawing.engine().deduce_constraints0(1e-3, 1e-3, GRX_COINCIDENT);
+        } catch (const std::runtime_error &) {
+            ++exceptions;
+        }
+        readings_left = -1;
+    }
+    EXPECT_GT(exceptions, 0);
+}
+
 TEST_F(bad_input, an_abort_at_any_poll_moves_nothing) {
     static int polls_left = 0;
     engine.set_option(GRX_OP_ABORT_ON);
