@@ -33,7 +33,7 @@ enum class QEB2DCstType : int {
 
 /// What the last solve found out about an element.
 enum class QEB2DCstDiag : int {
-    NotSolved = 0,     ///< Not solved since it was added or changed.
+    NotSolved = 0,     ///< Not solved since it was added, changed or taken out.
     OverDefined = 1,   ///< Says again what others say, or hangs on such a constraint.
     NotConsistent = 2, ///< No place was found that satisfies it.
     NotChanged = 3,    ///< Left alone: what it is tied to failed, or nothing on it can move.

@@ -56,9 +56,9 @@ void QEBQZConstraint::SetCstMode(QEB2DCstMode mode) {
         SetValue(GetValue());
 
     // The mode decides whether the constraint has a node, and of which kind.
+    _diagnostic = QEB2DCstDiag::NotSolved;
     if (QEBQZConstraintManager *manager = _GetManager())
         manager->RemoveConstraint(self);
-    _diagnostic = QEB2DCstDiag::NotSolved;
     _mode = mode;
     if (QEBQZConstraintManager *manager = _GetManager())
         manager->Add(self, QEBQZConstraintManager::WITH_CONNECTED);

@@ -456,13 +456,20 @@ void QEBQZConstraintManager::TakeOut(const QEBQZElementH &element) {
     _model->MarkForRebuild();
 }
 
+/// No later solve would correct what it reads, so it reads again as before the first one.
+void QEBQZConstraintManager::TakeOutForGood(const QEBQZElementH &element) {
+    TakeOut(element);
+    if (element->IsAlive())
+        element->SetDiagnostic(is_constraint(element) ? QEB2DCstDiag::NotSolved : QEB2DCstDiag::UnderDefined);
+}
+
 void QEBQZConstraintManager::RemoveGeometry(const QEBQZElementH &geometry) {
-    Change([this, geometry] { TakeOut(geometry); });
+    Change([this, geometry] { TakeOutForGood(geometry); });
 }
 
 void QEBQZConstraintManager::RemoveConstraint(const QEBQZElementH &constraint) {
     Change([this, constraint] {
-        TakeOut(constraint);
+        TakeOutForGood(constraint);
         for (const QEBQZElementH &dependent : constraints_over_limit(as<QEBQZConstraint>(constraint)))
             Renew(dependent);
     });

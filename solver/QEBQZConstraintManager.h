@@ -176,6 +176,7 @@ private:
     void CarryParents();
     void MoveNodeToSet(const QEBQZElementH &geometry, const QEBQZElementH &set);
     void TakeOut(const QEBQZElementH &element);
+    void TakeOutForGood(const QEBQZElementH &element);
     void NoteOutsideDirection(const QEBQZElementH &constraint);
     /// Renews the dimensions whose outside line has turned, has been erased or has entered the engine.
     void RenewOutdatedDirections();

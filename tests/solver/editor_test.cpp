@@ -315,6 +315,27 @@ TEST_F(triangle, solves_again_when_a_removed_point_comes_back) {
     expect_all_well_defined();
 }
 
+TEST_F(triangle, that_is_out_of_the_solver_reads_as_before_its_first_solve) {
+    const auto ring = circle(20, 20, 3);
+    const QEBQZConstraintH constraints[] = {from_left, dimension(Radius, 3, ring),
+                                            relate(MidPoint, side(left, right), point(4, 0)),
+                                            QEBQZConstraintIterator::Find(left, Reference)};
+    ASSERT_EQ(solve(), S_OK);
+    for (const QEBQZConstraintH &constraint : constraints) {
+        EXPECT_EQ(constraint->GetDiagnostic(), WellDefined);
+        editor().Remove(constraint);
+        EXPECT_EQ(constraint->GetDiagnostic(), NotSolved);
+    }
+    editor().Remove(right);
+    EXPECT_EQ(from_right->GetDiagnostic(), NotSolved);
+    EXPECT_EQ(right->GetDiagnostic(), UnderDefined);
+
+    editor().Add(model);
+    ASSERT_EQ(solve(), S_OK);
+    for (const QEBQZConstraintH &constraint : constraints)
+        EXPECT_EQ(constraint->GetDiagnostic(), WellDefined);
+}
+
 TEST_F(moving, an_end_point_out_of_the_solver_and_back_keeps_the_length) {
     const auto end = point(3, 0);
     const auto bar = side(point(0, 0), end);
