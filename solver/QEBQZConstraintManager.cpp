@@ -395,9 +395,8 @@ void QEBQZConstraintManager::UpdateNode(const QEBQZElementH &element) {
 
 /// A set gathers its members when its own node is made; this is for those that come later.
 void QEBQZConstraintManager::JoinOwnSet(const QEBQZElementH &geometry) {
-    const QEBQZConstraintH tie = QEBQZConstraintIterator::Find(geometry, QEB2DCstType::SetDependence);
-    if (is_live(tie) && is_a(tie->GetElem1(), QEBQZSet_Type) && as<QEBQZSet>(tie->GetElem1()).IsActivated())
-        MoveNodeToSet(geometry, tie->GetElem1());
+    if (const QEBQZElementH set = active_set_of(geometry); !set.IsNull())
+        MoveNodeToSet(geometry, set);
 }
 
 void QEBQZConstraintManager::CarryParents() {

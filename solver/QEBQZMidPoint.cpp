@@ -1,8 +1,10 @@
 #include "solver/QEBQZMidPoint.h"
 
 #include "model/QEBQZCartesianPoint.h"
+#include "model/QEBQZLineBd.h"
 #include "model/QEBQZModel.h"
 #include "solver/QEBQZConstraintAnalysis.h"
+#include "solver/QEBQZConstraintManager.h"
 #include "solver/engine_nodes.h"
 #include "solver/geometric_relations.h"
 
@@ -35,6 +37,19 @@ bool lies_in_the_middle(const QEBQZConstraint &equidistance) {
            place(0).DistanceTo(place(1)) + slack_in_resolutions * QEBQZTolerance::GetResolution();
 }
 
+/// Whether the point lies off the line and stays there, because both are fixed or in one set. The engine
+/// solves nothing between such a pair, and would only carry the ends of the line to where they are equally
+/// far.
+bool stays_off_line(const QEBQZElementH &line, const QEBQZElementH &point) {
+    const auto &bar = as<QEBQZLineBd>(line);
+    const QEBQZMathVector to_point = as<QEBQZCartesianPoint>(point).GetPoint() - bar.GetOrigin();
+    if (std::abs(to_point * bar.GetDirection().Normal()) <= QEBQZTolerance::GetResolution())
+        return false;
+    const QEBQZElementH set = active_set_of(line);
+    return (!set.IsNull() && set == active_set_of(point)) ||
+           !(QEBQZConstraintManager::IsMovable(line) || QEBQZConstraintManager::IsMovable(point));
+}
+
 } // namespace
 
 const QEBQZType &QEBQZMidPoint::Type() const { return QEBQZMidPoint_Type; }
@@ -43,7 +58,7 @@ QEB2DCstType QEBQZMidPoint::GetCstType() const { return QEB2DCstType::MidPoint; 
 void QEBQZMidPoint::_CreateCompanion(dimension_system *engine) {
     QEBQZCartesianPointH start, end;
     if (FAILED(QEBQZConstraintAnalysis::GetLimits(GetElem1(), start, end)) || !HasNode() || !is_live(start) ||
-        !is_live(end))
+        !is_live(end) || stays_off_line(GetElem1(), GetElem2()))
         return;
     QEBQZHandle<QEBQZEquidistantPoint> companion;
     companion.Create(GetWorkSet());
@@ -99,7 +114,7 @@ void *QEBQZMidPoint::UpdateNode(dimension_system *engine) {
     _CreateCompanion(engine);
     if (_companion.IsNull() || !_companion->GetNode()) {
         // A point that is merely on the line must not pass for its middle. With an end point that the host
-        // has taken out the constraint takes no part; without any it is refused.
+        // has taken out the constraint takes no part; without any, or where it cannot hold, it is refused.
         const bool is_refused = IsAlive() && _companion.IsNull();
         RemoveNode(engine);
         SetNode(is_refused ? NODE_WANTED : nullptr);
@@ -124,7 +139,8 @@ void QEBQZMidPoint::UpdateDiagnostic(dimension_system *engine) {
     if (const QEBQZConstraintH companion = _companion; is_live(companion) && companion->GetNode()) {
         companion->UpdateDiagnostic(engine);
         diagnostic = worse_of(diagnostic, companion->GetDiagnostic());
-        if (diagnostic == QEB2DCstDiag::WellDefined && !lies_in_the_middle(*companion.Get()))
+        if (stays_off_line(GetElem1(), GetElem2()) ||
+            (diagnostic == QEB2DCstDiag::WellDefined && !lies_in_the_middle(*companion.Get())))
             diagnostic = QEB2DCstDiag::NotConsistent;
     } else if (HasNode()) {
         // The host has taken the companion away, and the point is merely on the line.

@@ -3,6 +3,7 @@
 #include "model/QEBQZConicBd.h"
 #include "model/QEBQZLineBd.h"
 #include "model/QEBQZMathTransformation.h"
+#include "model/QEBQZSet.h"
 #include "solver/QEBQZConstraintIterator.h"
 
 #include <cstring>
@@ -27,6 +28,13 @@ void apply_own_motion(QEBQZGeometry &geometry, QEBQZMathTransformation &motion) 
 
 bool is_loose(const QEBQZElementH &element) {
     return is_free(element) && QEBQZConstraintIterator::Find(element, QEB2DCstType::Reference).IsNull();
+}
+
+QEBQZElementH active_set_of(const QEBQZElementH &geometry) {
+    const QEBQZConstraintH tie = QEBQZConstraintIterator::Find(geometry, QEB2DCstType::SetDependence);
+    const bool is_active =
+        is_live(tie) && is_a(tie->GetElem1(), QEBQZSet_Type) && as<QEBQZSet>(tie->GetElem1()).IsActivated();
+    return is_active ? tie->GetElem1() : QEBQZElementH();
 }
 
 optional_direction::optional_direction(const QEBQZElementH &element) {

@@ -62,6 +62,9 @@ bool in_same_model(const QEBQZObjectH &first, const QEBQZObjectH &second);
 /// Free, and without a reference constraint in whatever mode.
 bool is_loose(const QEBQZElementH &element);
 
+/// The set with which the geometry moves as one body, or null.
+QEBQZElementH active_set_of(const QEBQZElementH &geometry);
+
 /// The direction of a bounded line or conic, in the form in which measures take one.
 class optional_direction {
 public:

@@ -1,5 +1,6 @@
 // The factory, and what each kind of constraint does of its own.
 
+#include "model/QEBQZSet.h"
 #include "tests/solver/host_sketch.h"
 
 #include <limits>
@@ -215,6 +216,29 @@ TEST_F(constraint, mid_point_has_one_companion_for_as_long_as_it_has_a_node) {
     bar.Erase();
     EXPECT_EQ(companions(), 0U);
     EXPECT_EQ(solve(), S_OK);
+}
+
+TEST_F(constraint, mid_point_that_cannot_come_to_its_line_leaves_the_ends_alone) {
+    const auto start = point(0, 0), end = point(8, 0), on_line = point(3, 0), off_line = point(3, 5);
+    const auto bar = side(start, end);
+    QEBQZSetH body;
+    body.Create(model);
+    for (const QEBQZGeometryH &member :
+         {QEBQZGeometryH(bar), QEBQZGeometryH(on_line), QEBQZGeometryH(off_line)})
+        body->AddGeometry(member);
+    const auto halving = relate(MidPoint, bar, off_line);
+    EXPECT_EQ(solve(), S_FALSE);
+    EXPECT_EQ(halving->GetDiagnostic(), NotConsistent);
+    EXPECT_TRUE(is_at(start, 0, 0) && is_at(end, 8, 0) && is_at(off_line, 3, 5));
+
+    // The ends are no members, and can come to a point that is on the line.
+    halving.Erase();
+    relate(MidPoint, bar, on_line);
+    EXPECT_EQ(solve(), S_OK);
+    EXPECT_TRUE(is_near(on_line->GetPoint(), 0.5 * (start->GetPoint() + end->GetPoint())));
+    EXPECT_NEAR(on_line->GetPoint().DistanceTo(off_line->GetPoint()), 5, 1e-6);
+    on_line->PutPoint({3, 1});
+    EXPECT_EQ(solve(), S_FALSE);
 }
 
 TEST_F(constraint, mid_point_fails_when_the_host_erases_its_companion) {
