@@ -31,15 +31,6 @@ QEBCrvLimits span_of(const std::vector<double> &knots) {
     return {knots.front(), knots.back()};
 }
 
-/// The Bezier curve of the first `count` points, at `fraction` of its range.
-QEBMathVector2D de_casteljau(QEBQuinticArc points, std::size_t count, double fraction) {
-    for (; count > 1; --count) {
-        for (std::size_t i = 0; i + 1 < count; ++i)
-            points[i] = points[i] * (1.0 - fraction) + points[i + 1] * fraction;
-    }
-    return points[0];
-}
-
 } // namespace
 
 // Every curve
@@ -180,16 +171,24 @@ QEBCrvEvaluation QEBPSpline::EvalOnArc(int arc, double t) const {
     const auto [low, high] = GetArcLimits(arc);
     const double fraction = (t - low) / (high - low);
 
-    // The differences of the control points, scaled, are the control points of the derivative.
-    QEBQuinticArc points = _arcs[static_cast<std::size_t>(arc - 1)];
-    std::size_t count = points.size();
-    QEBCrvEvaluation result;
-    for (QEBMathVector2D *value : {&result.point, &result.first, &result.second, &result.third}) {
-        *value = de_casteljau(points, count, fraction);
-        --count;
+    // De Casteljau's triangle ends in the point. The differences within the rows before it give the
+    // derivatives.
+    QEBQuinticArc row = _arcs[static_cast<std::size_t>(arc - 1)];
+    const auto shorten_to = [&](std::size_t count) {
         for (std::size_t i = 0; i < count; ++i)
-            points[i] = (points[i + 1] - points[i]) * (static_cast<double>(count) / (high - low));
-    }
+            row[i] = row[i] * (1.0 - fraction) + row[i + 1] * fraction;
+    };
+    const double rate = 1.0 / (high - low);
+    QEBCrvEvaluation result;
+    shorten_to(5);
+    shorten_to(4);
+    result.third = (row[3] - row[0] + (row[1] - row[2]) * 3.0) * (60.0 * rate * rate * rate);
+    shorten_to(3);
+    result.second = (row[2] - row[1] - (row[1] - row[0])) * (20.0 * rate * rate);
+    shorten_to(2);
+    result.first = (row[1] - row[0]) * (5.0 * rate);
+    shorten_to(1);
+    result.point = row[0];
     return result;
 }
 
