@@ -55,10 +55,12 @@ bool descend_to_solution(cluster_stepper &stepper) {
     const bool keeps_branch = starts_from_a_solution(stepper);
     double way_left = longest_way_per_change * std::sqrt(stepper.last_merit);
     sparse_matrix last_jacobian;
+    bool is_linearised = false;
     for (int tries = 0; tries < most_tries && !check_abort(); ++tries) {
         if (stepper.converged(accuracy::resolution))
             return true;
-        stepper.linearise();
+        if (!is_linearised)
+            stepper.linearise();
         if (!stepper.find_damped_step(damping))
             return false;
 
@@ -77,9 +79,12 @@ bool descend_to_solution(cluster_stepper &stepper) {
             stepper.merit();
             damping *= damping_factor;
             has_overshot = true;
+            // Derivatives are dear where a curve has to be regenerated for each.
+            is_linearised = !keeps_branch;
         } else if (outcome == step_outcome::blocked || stagnates) {
             return false;
         } else {
+            is_linearised = false;
             damping = std::max(damping / damping_factor, least_damping);
             way_left -= longest_shift(stepper);
             if (keeps_branch && way_left < 0.0)
