@@ -103,8 +103,9 @@ void g_node::refresh_identity_group(hand_over occasion) {
 void g_node::refresh_after_solve() {
     if (is_parametric_or_spline())
         notify_curve_changed(*shape);
+    // The curves that depend on this one are read when they have been regenerated in their turn.
     for (const link_end *end : links.enabled())
-        if (end->type() == GRX_DEPENDENCE)
+        if (end->type() == GRX_DEPENDENCE && end == end->connection()->first_end)
             end->far_node()->shape->read_from_application();
     offset_base()->push_shape_to_copies();
     if (source_node() != this)
