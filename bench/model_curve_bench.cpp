@@ -3,6 +3,7 @@
 #include "curveops/corner.h"
 #include "curveops/intersections.h"
 #include "curveops/projections.h"
+#include "model/QEBQZAxis.h"
 #include "model/QEBQZCartesianPoint.h"
 #include "model/QEBQZCircleBd.h"
 #include "model/QEBQZConnectBd.h"
@@ -10,6 +11,7 @@
 #include "model/QEBQZMathTransformation.h"
 #include "model/QEBQZModel.h"
 #include "model/QEBQZOffsetCurveBd.h"
+#include "model/QEBQZSpline2Bd.h"
 #include "model/QEBQZSplineBd.h"
 #include "solver/QEBQZConstraintFactory.h"
 #include "solver/QEBQZEditor.h"
@@ -99,9 +101,32 @@ void drag_corner_under_offset(benchmark::State &state) {
     drag(state, sheet, corner, offset);
 }
 
+void touch_parallel(benchmark::State &state) {
+    for (auto _ : state) {
+        state.PauseTiming();
+        drawing sheet;
+        const auto rim = sheet.make<QEBQZCircleBd>();
+        rim->Create({0, 90}, 2);
+        const auto spline = sheet.make<QEBQZSpline2Bd>();
+        const int same_curvature = 2;
+        spline->Append(sheet.point(-40, -37), rim, {}, POINT_MEETS_CURVE, nullptr, nullptr, &same_curvature,
+                       nullptr);
+        for (const QEBQZCartesianPointH &next : {sheet.point(-72, -26), sheet.point(68, -65)})
+            spline->Append(next, {}, {}, POINT_ON_TANGENT_LINE, nullptr, nullptr, nullptr, nullptr);
+        spline->Compute();
+        const auto parallel = sheet.make<QEBQZOffsetCurveBd>();
+        parallel->Create(spline, 1, 1);
+        sheet.relate(Tangency, QEBQZAxisH(sheet.model->GetAbsoluteAxis())->GetVertical(), parallel);
+        QEBQZEditor editor(sheet.model);
+        state.ResumeTiming();
+        editor.Evaluate({}, 0, QEB2DSolvingMode::Standard);
+    }
+}
+
 BENCHMARK_CAPTURE(drag_point_of_spline, alone, false)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(drag_point_of_spline, with_a_point_on_it, true)->Unit(benchmark::kMillisecond);
 BENCHMARK(drag_corner_under_offset)->Unit(benchmark::kMillisecond);
+BENCHMARK(touch_parallel)->Unit(benchmark::kMillisecond);
 
 /// Two curves that cross near `picked`.
 struct crossing_curves {

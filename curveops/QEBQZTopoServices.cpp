@@ -211,7 +211,8 @@ HRESULT QEBQZTopoServices::Offset(QEBGeoFactory *factory, QEBTopData *data, QEBB
         for (int index = 1; index <= wires->GetNumberOfDomains(); ++index) {
             const auto *wire = dynamic_cast<const QEBWire *>(wires->GetDomain(index));
             host_require(wire, "only wires have parallels");
-            result->AddDomain(parallel_of(*wire, distance, corners, factory->GetResolution()));
+            result->AddDomain(
+                parallel_of(*wire, distance, corners, factory->GetResolution(), data->IsDraft()));
         }
         *offset = result.release();
     });

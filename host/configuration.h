@@ -27,7 +27,12 @@ public:
     QEBSoftwareConfiguration *GetSoftwareConfiguration() const { return _configuration; }
     QEBVRXJournalList *GetJournal() const { return _journal; }
 
+    /// A draft is made without what only judges the result.
+    void SetDraft(bool draft) { _draft = draft; }
+    bool IsDraft() const { return _draft; }
+
 private:
     QEBSoftwareConfiguration *_configuration;
     QEBVRXJournalList *_journal;
+    bool _draft = false;
 };

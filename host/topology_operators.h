@@ -35,8 +35,9 @@ enum class parallel_corners { round, sharp };
 /// keeps its parameter while the source moves or grows.
 ///
 /// There is none deeper than a radius of curvature, none that loses a whole edge in a corner, and none that
-/// comes nearer than `distance` to any part of the wire.
+/// comes nearer than `distance` to any part of the wire. To find out the last takes most of the time, and is
+/// left out for a draft.
 std::unique_ptr<QEBWire> parallel_of(const QEBWire &wire, double distance, parallel_corners corners,
-                                     double tolerance);
+                                     double tolerance, bool is_draft = false);
 
 } // namespace sketch_solver

@@ -38,7 +38,7 @@ public:
     wire_offset(const QEBWire &wire, double left, parallel_corners corners, double tolerance)
         : wire_(wire), left_(left), corners_(corners), tolerance_(tolerance) {}
 
-    std::unique_ptr<QEBWire> build() {
+    std::unique_ptr<QEBWire> build(bool is_draft) {
         offset_smooth_runs();
         // Every corner is judged on the untrimmed runs.
         std::vector<QEBCrvLimits> kept;
@@ -63,7 +63,8 @@ public:
         }
         auto parallel = std::make_unique<QEBWire>(
             std::move(edges), wire_.IsClosed() ? QEBWire::Closed : QEBWire::Open, 2 * tolerance_);
-        require_distance_kept(*parallel);
+        if (!is_draft)
+            require_distance_kept(*parallel);
         return parallel;
     }
 
@@ -191,8 +192,8 @@ private:
 } // namespace
 
 std::unique_ptr<QEBWire> parallel_of(const QEBWire &wire, double distance, parallel_corners corners,
-                                     double tolerance) {
-    return wire_offset(wire, -checked_finite(distance), corners, tolerance).build();
+                                     double tolerance, bool is_draft) {
+    return wire_offset(wire, -checked_finite(distance), corners, tolerance).build(is_draft);
 }
 
 } // namespace sketch_solver

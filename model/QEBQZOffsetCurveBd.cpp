@@ -118,27 +118,29 @@ HRESULT QEBQZOffsetCurveBd::_Rebuild(dimension_system *engine) {
     if (!plane || _source.is_empty())
         return E_FAIL;
     const QEBQZElementH self(this); // A notice may make the host drop its own handle.
+    const ShapeKind kind = engine ? Trial : Final;
     QEBTemporary<QEBBody> source = moved_curve(_source[0], engine).body_on(*plane);
-    std::unique_ptr<QEBFrFNurbsMultiForm> form = source ? _OffsetOf(*plane, *source) : nullptr;
+    std::unique_ptr<QEBFrFNurbsMultiForm> form = source ? _OffsetOf(*plane, *source, kind) : nullptr;
     // Nothing of ours may be left in the factory when notices go out: the host may close the model.
     source.reset();
     if (!form)
         return E_FAIL;
 
     _is_solved = true;
-    _FollowSupport(engine ? Trial : Final,
-                   [&] { return _Composite().Create(plane->GetFactory(), form.release()); });
+    _FollowSupport(kind, [&] { return _Composite().Create(plane->GetFactory(), form.release()); });
     _SettleLimits();
     ModifyAfter();
     return S_OK;
 }
 
-std::unique_ptr<QEBFrFNurbsMultiForm> QEBQZOffsetCurveBd::_OffsetOf(QEBPlane &plane, QEBBody &source) {
-    std::vector<double> basis{_value, double(_corner_type), plane.GetFactory()->GetResolution()};
+std::unique_ptr<QEBFrFNurbsMultiForm> QEBQZOffsetCurveBd::_OffsetOf(QEBPlane &plane, QEBBody &source,
+                                                                    ShapeKind kind) {
+    std::vector<double> basis{double(kind), _value, double(_corner_type),
+                              plane.GetFactory()->GetResolution()};
     append_shape(dynamic_cast<const QEBWire &>(*source.GetDomain(1)), basis);
     auto known = std::ranges::find(_known_offsets, basis, &KnownOffset::basis);
     if (known == _known_offsets.end()) {
-        std::unique_ptr<QEBFrFNurbsMultiForm> form = CreateOffsetSupport(plane, source);
+        std::unique_ptr<QEBFrFNurbsMultiForm> form = CreateOffsetSupport(plane, source, kind);
         if (!form)
             return nullptr;
         *--known = {std::move(basis), std::move(form)};
@@ -147,10 +149,12 @@ std::unique_ptr<QEBFrFNurbsMultiForm> QEBQZOffsetCurveBd::_OffsetOf(QEBPlane &pl
     return std::make_unique<QEBFrFNurbsMultiForm>(*_known_offsets.front().form);
 }
 
-std::unique_ptr<QEBFrFNurbsMultiForm> QEBQZOffsetCurveBd::CreateOffsetSupport(QEBPlane &plane,
-                                                                              QEBBody &source) const {
+std::unique_ptr<QEBFrFNurbsMultiForm>
+QEBQZOffsetCurveBd::CreateOffsetSupport(QEBPlane &plane, QEBBody &source, ShapeKind kind) const {
     QEBSoftwareConfiguration configuration;
     QEBTopData data(&configuration);
+    // A solve tries hundreds of shapes, of which only the last has to be judged.
+    data.SetDraft(kind == Trial);
     QEBBody *skin = nullptr, *offset = nullptr;
     if (SUCCEEDED(QEBQZTopoServices::CreateSkin(plane.GetFactory(), &data, &plane, &skin)))
         QEBQZTopoServices::Offset(plane.GetFactory(), &data, &source, skin, _corner_type, _value, &offset);

@@ -54,9 +54,10 @@ private:
 
     SKETCH_SOLVER_INTERNAL HRESULT _Rebuild(sketch_solver::dimension_system *engine);
     /// Null when it cannot be made.
-    SKETCH_SOLVER_INTERNAL std::unique_ptr<QEBFrFNurbsMultiForm> _OffsetOf(QEBPlane &plane, QEBBody &source);
-    SKETCH_SOLVER_INTERNAL std::unique_ptr<QEBFrFNurbsMultiForm> CreateOffsetSupport(QEBPlane &plane,
-                                                                                     QEBBody &source) const;
+    SKETCH_SOLVER_INTERNAL std::unique_ptr<QEBFrFNurbsMultiForm> _OffsetOf(QEBPlane &plane, QEBBody &source,
+                                                                           ShapeKind kind);
+    SKETCH_SOLVER_INTERNAL std::unique_ptr<QEBFrFNurbsMultiForm>
+    CreateOffsetSupport(QEBPlane &plane, QEBBody &source, ShapeKind kind) const;
     /// Brings the limits within the support, without a notice.
     SKETCH_SOLVER_INTERNAL void _SettleLimits();
 

@@ -502,6 +502,21 @@ TEST_F(solved_curves, an_offset_that_a_change_would_destroy_fails_the_change) {
     EXPECT_TRUE(inner->IsSolved());
 }
 
+TEST_F(solved_curves, an_offset_that_would_run_into_its_source_fails_the_change) {
+    const QEBQZCartesianPointH left = point(-4, 20), right = point(4, 20);
+    const auto keyhole = make<QEBQZSplineBd>();
+    for (const QEBQZCartesianPointH &next : {left, point(-12, 0), point(0, -12), point(12, 0), right})
+        keyhole->Append(next, {}, 0, nullptr);
+    keyhole->Compute();
+    const QEBQZConstraintH mouth = dimension(Distance, 8, left, right);
+    const QEBQZOffsetCurveBdH inner = offset(keyhole, -3);
+    ASSERT_TRUE(inner->IsSolved());
+    ASSERT_EQ(change(mouth, 7), S_OK);
+    EXPECT_EQ(change(mouth, 2), S_FALSE);
+    EXPECT_NEAR(left->GetPoint().DistanceTo(right->GetPoint()), 7, 1e-6);
+    EXPECT_TRUE(inner->IsSolved());
+}
+
 /// Can be computed, but not from the places that the engine has.
 class offset_without_trials : public QEBQZOffsetCurveBd {
 public:
