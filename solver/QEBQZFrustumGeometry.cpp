@@ -13,7 +13,6 @@
 #include "solver/engine_nodes.h"
 #include "solver/procedural_curves.h"
 
-#include <algorithm>
 #include <cstring>
 
 using namespace sketch_solver;
@@ -53,10 +52,14 @@ void undo_unless_taken(void *geometry, HRESULT status) {
 /// Amid what is drawn of the line. The engine judges there on which side of another line it lies: far along
 /// its support, where the origin may be, a slight turn of either would decide that.
 double drawn_param(const QEBQZLineBd &line) {
-    const double infinite = QEBQZTolerance::GetInfinite();
+    // A limit that is not given lies about this far out.
+    const double beyond_drawings = QEBQZTolerance::GetInfinite() / 2;
     double low, high;
     line.GetParamExtents(&low, &high);
-    return -infinite < low && high < infinite ? (low + high) / 2 : std::clamp(0.0, low, high);
+    const bool has_low_end = low > -beyond_drawings, has_high_end = high < beyond_drawings;
+    if (has_low_end != has_high_end)
+        return has_low_end ? low : high;
+    return (low + high) / 2;
 }
 
 vector2 chord_direction(const QEBQZCurveBd &curve) {

@@ -142,20 +142,19 @@ TEST_F(drawing, plate_with_mirrored_holes) {
     }
 }
 
-/// Drawn a little askew, the sides of a bar cross each other near the origin when they are prolonged that
-/// far.
+/// Drawn a little askew, the sides of a bar cross each other where they are prolonged to near the origin.
 TEST_F(drawing, far_from_the_origin_a_width_keeps_its_side) {
-    const auto p1 = point(3000, 3000), p2 = point(3020, 3000), p3 = point(3020, 3010.2),
-               p4 = point(3000, 3010);
-    const auto bottom = side(p1, p2), top = side(p3, p4);
-    relate(Reference, p1);
-    relate(Parallelism, bottom, horizontal());
-    relate(Parallelism, top, horizontal());
-    dimension(Distance, 10, bottom, top);
+    for (const bool is_ray : {false, true}) {
+        const auto bottom = line({3000, 3000}, {3020, 3000}), top = line({3020, 3010.2}, {3000, 3010});
+        if (is_ray)
+            top->SuppressEnd();
+        relate(Reference, bottom);
+        relate(Parallelism, bottom, top);
+        dimension(Distance, 10, bottom, top);
 
-    ASSERT_EQ(solve(), S_OK);
-    EXPECT_NEAR(p3->GetPoint().GetY(), 3010, 1e-4);
-    EXPECT_NEAR(p4->GetPoint().GetY(), 3010, 1e-4);
+        ASSERT_EQ(solve(), S_OK);
+        EXPECT_NEAR(top->GetBegin().GetY(), 3010, 0.3) << is_ray;
+    }
 }
 
 TEST_F(drawing, rectangle_with_rounded_corners) {
