@@ -56,11 +56,13 @@ void spread_move_priorities(node_graph &graph, listed_geometries listed) {
             entry.geometry->drag_level = kind_weight(*entry.geometry) + graph.unknown_list.count() + 1;
 }
 
-/// Without those that the rules have added.
+/// What the application has said about the geometry. The relations that the rules add, say between mirrored
+/// lines, are no reason to spare it.
 int stated_link_count(const g_node &geometry) {
     if (is_crowded(geometry))
         return geometry.links.active();
     int count = 0;
+    // A symmetry holds its geometries by spokes, which are the engine's own.
     for (const link_end *end : geometry.links.enabled())
         count += !end->connection()->is_internal() || end->dimension()->hub_of();
     return count;
