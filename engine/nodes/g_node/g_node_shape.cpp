@@ -174,7 +174,9 @@ bool g_node::current_is_identity() const {
 }
 
 void g_node::add_to_bounding_box(bounding_box &box) const {
-    if (!is_auxiliary_node())
+    // A fixed line may be an axis that passes far away, and makes the drawing no wider.
+    const bool may_be_axis = is_line() && is_plainly_fixed();
+    if (!is_auxiliary_node() && !may_be_axis)
         sketch_solver::add_to_bounding_box(*shape, box);
 }
 

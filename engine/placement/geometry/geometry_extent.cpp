@@ -63,8 +63,8 @@ double seen_reach_of_lines() {
 double least_reach_of_lines() {
     // A drawing of lines through one place has no size; this lies halfway between the smallest and the
     // largest length.
-    const double seen = seen_reach_of_lines();
-    return seen > linear_resolution() ? seen : std::sqrt(linear_resolution() * model_size());
+    const double middling_length = std::sqrt(linear_resolution() * model_size());
+    return std::max(seen_reach_of_lines(), middling_length);
 }
 
 } // namespace sketch_solver

@@ -10,7 +10,6 @@
 #include "engine/rules/identity/turns_of_lines.h"
 
 #include <algorithm>
-#include <functional>
 #include <numbers>
 #include <ranges>
 
@@ -79,6 +78,11 @@ g_node &representative_diamond_line(const link_end &at_p, const link_end &at_q) 
     return *best;
 }
 
+/// 1 for lines that are drawn parallel, 0 for those at right angles.
+double drawn_agreement(const diamond &lines) {
+    return std::abs(dot(lines.x().shape->line_direction(), lines.y().shape->line_direction()));
+}
+
 /// One line, unless that changes the drawing more than one point does.
 zero_diamond_choice zero_diamond_proposal(const diamond &lines, fixed_directions &fixed) {
     const vector2 corner = place_of(lines.p());
@@ -123,14 +127,12 @@ public:
         const partition_census &census = current_solving_context();
         std::vector<diamond> diamonds =
             find_diamonds(graph_, {&g_node::is_line, GRX_COINCIDENT, &g_node::is_point});
-        // What is proven goes first, and then the lines that would turn most: that may close the diamonds in
+        // What is proven goes first, and then the lines that plainly cross: that may close the diamonds in
         // which the drawing would have to decide between two slight differences.
         const auto unproven = std::ranges::stable_partition(diamonds, [this](const diamond &lines) {
             return evidence_.points_held_apart(lines.p(), lines.q());
         });
-        std::ranges::stable_sort(unproven, std::greater(), [this](const diamond &lines) {
-            return way_of_turn(lines.x(), lines.y(), place_of(lines.p()), fixed_);
-        });
+        std::ranges::stable_sort(unproven, {}, drawn_agreement);
         for (const diamond &lines : diamonds)
             if (lines.is_open())
                 resolve(lines);

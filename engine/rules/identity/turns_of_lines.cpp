@@ -1,6 +1,7 @@
 #include "engine/rules/identity/turns_of_lines.h"
 
 #include "engine/nodes/auxiliary/hub_node.h"
+#include "engine/placement/geometry/geometry_extent.h"
 #include "engine/rules/connections/figure_searches.h"
 
 #include <algorithm>
@@ -19,9 +20,9 @@ std::unordered_set<int> read_fixed_directions(const node_list &geometries) {
     return labels;
 }
 
-/// How far from `corner` the line is drawn, with the geometry that hangs on it or that it mirrors.
+/// How far from `corner` the line is seen, with the geometry that hangs on it or that it mirrors.
 double reach_of_line(g_node &line, vector2 corner) {
-    double reach = (line.shape->line_point() - corner).length();
+    double reach = std::max(seen_reach_of_lines(), (line.shape->line_point() - corner).length());
     find_group_link(line, link_scope::enabled, CROWDED_LINK_COUNT, [&](const link_end &end) {
         const d_node &link = *end.dimension();
         const g_node &far = link.hub_of() ? *link.hub_first_geometry() : *end.far_node();
@@ -47,8 +48,7 @@ double way_of_turn(g_node &first, g_node &second, vector2 corner, fixed_directio
     for (g_node *line : {&first, &second})
         if (!fixed.hold(*line))
             least_reach = std::min(least_reach, reach_of_line(*line, corner));
-    const double lean = std::abs(cross(first.shape->line_direction(), second.shape->line_direction()));
-    return lean > 0.0 ? lean * least_reach : 0.0;
+    return std::abs(cross(first.shape->line_direction(), second.shape->line_direction())) * least_reach;
 }
 
 } // namespace sketch_solver
