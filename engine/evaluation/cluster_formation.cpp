@@ -10,7 +10,6 @@
 #include "engine/numeric/variables/drag_holds.h"
 
 #include <algorithm>
-#include <utility>
 #include <vector>
 
 namespace sketch_solver {
@@ -34,38 +33,55 @@ void add_to_plan(node_graph &graph, std::unique_ptr<numeric_cluster> cluster,
         graph.discount_redundant_freedoms(group->cluster->redundant_freedoms());
 }
 
+/// The cluster around `seed`, if its constraints hold together although they depend on each other. Null where
+/// that takes more than `accepted`.
+std::unique_ptr<numeric_cluster> find_agreeing_cluster(g_node &seed, leniency accepted) {
+    auto cluster = std::make_unique<numeric_cluster>(&seed, cluster_pass::quick);
+    const analysis_result result = cluster->solve(
+        nullptr, {.analyse_unsolved = current_options().analyse_unsolved, .accepts = accepted});
+    return result == analysis_result::accepted ? std::move(cluster) : nullptr;
+}
+
+struct analysed_cluster {
+    std::unique_ptr<numeric_cluster> cluster;
+    std::unique_ptr<numeric_cluster> repetition; ///< as in `solved_group_node`
+    analysis_result result = analysis_result::refused;
+};
+
+analysed_cluster analyse_cluster(const node_graph &graph, g_node &seed, cluster_pass pass, bool diagnose) {
+    const option_record &options = current_options();
+    analysed_cluster found;
+    found.cluster = std::make_unique<numeric_cluster>(&seed, pass);
+    found.result =
+        found.cluster->solve(nullptr, {.allow_partial = diagnose,
+                                       .analyse_unsolved = options.analyse_unsolved,
+                                       .analyse_overdefined = diagnose && options.analyse_overdefined});
+    if (found.result == analysis_result::accepted || pass == cluster_pass::quick)
+        return found;
+
+    std::unique_ptr<numeric_cluster> agreeing;
+    if (diagnose) {
+        // Relations that a drawing satisfies do no harm, even if only its proportions let them agree.
+        if (!found.cluster->blames_values())
+            agreeing = find_agreeing_cluster(seed, leniency::dependent_relations);
+        // What else says something twice reads over-defined, but all is solved while it agrees.
+        if (!agreeing && (agreeing = find_agreeing_cluster(seed, leniency::dependent_rows)))
+            found.repetition = std::move(found.cluster);
+    } else if (graph.pulls_in_drag()) {
+        agreeing = find_agreeing_cluster(seed, leniency::repetition);
+    }
+    if (agreeing) {
+        found.cluster = std::move(agreeing);
+        found.result = analysis_result::accepted;
+    }
+    return found;
+}
+
 /// Analyses the cluster around `seed` and answers whether it joined the plan. The nodes of a cluster that may
 /// be tried again later go to `tried`.
 bool try_cluster(node_graph &graph, g_node &seed, cluster_pass pass, bool analyse, node_list &tried) {
-    const option_record &options = current_options();
-    const bool diagnose = analyse && pass == cluster_pass::thorough;
-    auto cluster = std::make_unique<numeric_cluster>(&seed, pass);
-    analysis_result result =
-        cluster->solve(nullptr, {.allow_partial = diagnose,
-                                 .analyse_unsolved = options.analyse_unsolved,
-                                 .analyse_overdefined = diagnose && options.analyse_overdefined});
-    // A sketch may state a value twice and be solved all the same, and then it can be dragged.
-    if (result == analysis_result::refused && graph.pulls_in_drag() && pass == cluster_pass::thorough) {
-        cluster = std::make_unique<numeric_cluster>(&seed, cluster_pass::quick);
-        result = cluster->solve(
-            nullptr, {.analyse_unsolved = options.analyse_unsolved, .accepts = leniency::repetition});
-    }
-    // Relations that a drawing satisfies do no harm, even if only its proportions let them agree. What else
-    // repeats others reads over-defined, but while it agrees with them all is solved nevertheless.
-    std::unique_ptr<numeric_cluster> repetition;
-    for (const leniency accepted : {leniency::dependent_relations, leniency::repetition}) {
-        if (!diagnose || result == analysis_result::accepted ||
-            (accepted == leniency::dependent_relations && cluster->blames_values()))
-            continue;
-        auto agreeing = std::make_unique<numeric_cluster>(&seed, cluster_pass::quick);
-        if (agreeing->solve(nullptr, {.analyse_unsolved = options.analyse_unsolved, .accepts = accepted}) !=
-            analysis_result::accepted)
-            continue;
-        std::swap(cluster, agreeing);
-        result = analysis_result::accepted;
-        if (accepted == leniency::repetition)
-            repetition = std::move(agreeing);
-    }
+    auto [cluster, repetition, result] =
+        analyse_cluster(graph, seed, pass, analyse && pass == cluster_pass::thorough);
     if (check_abort())
         return false;
 
@@ -74,7 +90,7 @@ bool try_cluster(node_graph &graph, g_node &seed, cluster_pass pass, bool analys
         return false;
     }
     if (result == analysis_result::accepted) {
-        if (options.solve_non_algebraic || cluster->requires_numeric() ||
+        if (current_options().solve_non_algebraic || cluster->requires_numeric() ||
             graph.solving_mode() == GRX_RELAXATION_SOLVE) {
             add_to_plan(graph, std::move(cluster), std::move(repetition));
             return true;

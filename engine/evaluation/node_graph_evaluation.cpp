@@ -118,14 +118,14 @@ bool node_graph::holds_evaluation_plan() const {
     return kind_ == KIND_EVALUATE || kind_ == KIND_RE_EVALUATE || kind_ == KIND_FULL_RE_EVALUATE;
 }
 
-/// The plan has drawn conclusions from how held geometry lay, which the application may have redrawn since.
-/// And what says something twice may agree or contradict itself by now.
+/// The plan has drawn conclusions from how held geometry lay, which the application may have redrawn since,
+/// and from whether what says something twice agrees, which new values may have changed.
 bool node_graph::plan_premises_hold() {
     const evaluation_mode_scope as_given(MODE_DRAWN);
-    bool hold = true;
+    bool hold = unresolved_list.empty();
     for_each_node(resolved_list, [&hold](const g_node &geometry) {
         const solved_group_node *solved = as_solved_group(geometry);
-        hold = hold && geometry.group_query() != GROUP_PARTIAL_CLUSTER && !(solved && solved->repetition);
+        hold = hold && !(solved && solved->repetition);
     });
     for_each_dimension([&hold](const d_node &dimension) {
         hold = hold && (is_spoke(dimension.type) || dimension.premise_holds());

@@ -111,9 +111,10 @@ bool node_graph::solve_last_stage(evaluation_mode mode, solve_stage stage) {
     if (!run_node_step(PASS_FINAL) || (stage == STAGE_SECOND && !reconcile_stages()))
         return false;
     check_results(STAGE_SECOND);
+    // Not before all is solved: what is placed from a marked geometry fails with it.
     for (const g_node *geometry : in_focus<g_node>(resolved_list))
-        if (const solved_group_node *group = as_solved_group(*geometry))
-            group->mark_repetition();
+        if (const solved_group_node *group = as_solved_group(*geometry); group && group->repetition)
+            group->repetition->mark_repetition();
     return true;
 }
 

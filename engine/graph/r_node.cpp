@@ -78,12 +78,10 @@ bool r_node::ends_cannot_move() const {
     return geometry->is_plainly_fixed_or_frozen() || has_rigid_radius(*geometry);
 }
 
-bool r_node::check_satisfied(check_stage stage, check_level level) const {
-    // In a cluster a proxy may stand for the geometry.
-    const solve_geometry &shape =
-        stage == CHECK_IN_CLUSTER ? *first_end->owner_node()->shape : *geometry->shape;
-    const std::optional<double> radius = radius_value_of(type, shape);
-    if (radius && shape.is_in_range() && std::abs(std::abs(value()) - *radius) < linear_resolution())
+bool r_node::check_satisfied(check_stage /*stage*/, check_level level) const {
+    const std::optional<double> radius = current_value();
+    if (radius && geometry->shape->is_in_range() &&
+        std::abs(std::abs(value()) - *radius) < linear_resolution())
         return true;
     if (level == CHECK_AND_WARN)
         warning_stream() << "*** WARNING - Internal r_node not satisfied ***\n";

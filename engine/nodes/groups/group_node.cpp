@@ -6,7 +6,6 @@
 #include "engine/graph/spreading_functors.h"
 #include "engine/graph/variables/e_node.h"
 #include "engine/graph/variables/v_node.h"
-#include "engine/numeric/analysis/over_definition.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/iteration/cluster_continuation.h"
 #include "engine/numeric/iteration/least_change.h"
@@ -259,12 +258,6 @@ bool solved_group_node::finish_solution(const finish_options &options) {
     if (result == iteration_result::failed) {
         return false;
     }
-    if (contradicts_itself()) {
-        for (const member_record &member : cluster->members)
-            member.node->reset_current_transform(true);
-        cluster->set_status(NOT_CHANGED);
-        return true;
-    }
     // A scan cannot tell what a non-linear equation or a bound will pass on elsewhere.
     const auto is_non_linear = [](const constraint_record &record) {
         return record.connection->as_e_node() && !record.connection->as_e_node()->is_linear();
@@ -389,21 +382,6 @@ void solved_group_node::spread_status_to_links(node_status failure) {
 void solved_group_node::notify_connections() {
     for (const constraint_record &constraint : cluster->constraints)
         constraint.connection->reenable_links();
-}
-
-void solved_group_node::mark_repetition() const {
-    if (!repetition || status != UNDER_DEF)
-        return;
-    if (std::ranges::find(repetition->row_flags, true) == repetition->row_flags.end())
-        cluster->set_status(OVER_DEF);
-    else
-        mark_dependent_rows(*repetition, repetition->row_flags);
-}
-
-bool solved_group_node::contradicts_itself() const {
-    return repetition && std::ranges::any_of(cluster->constraints, [](const constraint_record &record) {
-               return !record.connection->check_satisfied(CHECK_IN_CLUSTER);
-           });
 }
 
 void solved_group_node::discard_solution() {

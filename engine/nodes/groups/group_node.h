@@ -105,17 +105,14 @@ public:
     void notify_connections() override;
     void discard_solution() override;
     bool collect_fixed_frontier_marked(ptr_stack<g_node> &frontier, ptr_stack<link_end> *path) override;
-    /// Marks what says something twice as over-defined.
-    void mark_repetition() const;
 
     const std::unique_ptr<numeric_cluster> cluster;
-    /// The analysis that has found a repetition; null where there is none.
+    /// The members and constraints as an analysis has refused them, because some say something twice. Null
+    /// where none does.
     std::unique_ptr<numeric_cluster> repetition;
 
 private:
     bool is_moved_as_one() const;
-    /// Whether what says something twice no longer agrees.
-    bool contradicts_itself() const;
     g_node *first_geometry_member() const;
 
     solution_use use_of_solution(bool is_result);

@@ -32,7 +32,7 @@ trial_solver::trial_solver(cluster_stepper &cluster_steps)
     : stepper(cluster_steps), cluster(stepper.cluster) {}
 
 bool trial_solver::polish() {
-    constexpr int most_steps = 3;
+    constexpr int most_steps = 2;
     for (int steps = 0; steps < most_steps && !stepper.converged(accuracy::rounding); ++steps) {
         stepper.linearise();
         if (!stepper.find_newton_step() || stepper.take_whole_step(unbounded_step) != step_outcome::taken)

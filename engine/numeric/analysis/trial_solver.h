@@ -64,7 +64,7 @@ public:
 
     /// Whether the equations with rows, and in passes those that join them, can hold together.
     bool solve(trial_mode mode);
-    /// From within the resolutions to the rounding level, which at a regular place takes a few steps.
+    /// From within the resolutions to the rounding level, which at a regular place takes a step or two.
     bool polish();
 
     /// Looks in the last Jacobian for the last equation that depends on others and may go. With `widen` a

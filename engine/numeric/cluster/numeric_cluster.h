@@ -147,6 +147,8 @@ public:
     /// Marks what takes part in a dependent row as OVER_DEF and the rest as NOT_CHANGED. `spread` extends
     /// OVER_DEF along coincidences and parallels and needs the records linked.
     void mark_partial(bool spread);
+    /// After a solution: marks what takes part in a dependent row as OVER_DEF, and leaves the rest solved.
+    void mark_repetition();
 
     // Membership: valid from gathering on, in constant time
 
@@ -249,8 +251,8 @@ public:
     double reach_of_lines = 0.0;    ///< how far out what turns is seen, however small the cluster
     vector2 centre{};
 
-    bool surplus_holds = false; ///< there are more rows than unknowns, and the analysis has solved them all
-    bool analysing = false;     ///< the equations are those of the analysis
+    bool has_dependent_rows = false; ///< they depend on each other, and the analysis has solved them all
+    bool analysing = false;          ///< the equations are those of the analysis
     /// The derivatives are for a step. The rank is judged as if the lines that are to be parallel were so.
     bool stepping = false;
     /// Of the solutions of a step it takes the one that changes the least since the drag began. So nothing

@@ -195,7 +195,7 @@ private:
         if (options.accepts == leniency::dependent_relations &&
             !redundancy_analysis(stepper).has_independent_values())
             return false;
-        cluster.surplus_holds = cluster.rows > cluster.unknowns;
+        cluster.has_dependent_rows = true;
         // A drag keeps the count of freedoms of the evaluation before it.
         if (!is_in_drag(cluster))
             implied_freedoms = count_implied_freedoms();
@@ -223,18 +223,21 @@ private:
 
     bool is_refused_by_counting() const {
         // Whether dependent rows hold together is found by solving them, however many there are.
-        const bool has_surplus_rows =
-            cluster.rows > cluster.unknowns && options.accepts < leniency::dependent_relations;
+        if (options.accepts >= leniency::dependent_relations)
+            return has_computed_cycle();
+        const bool has_surplus_rows = cluster.rows > cluster.unknowns;
         if (has_surplus_rows && !options.allow_partial && !options.tries_surplus &&
             options.accepts != leniency::repetition && !is_dragged_despite_surplus())
             return true;
-        if (options.analyse_overdefined || options.accepts == leniency::repetition)
+        if (options.analyse_overdefined)
             return false;
         if (!cluster.requires_numeric() &&
             ((has_surplus_rows && !is_dragged_despite_surplus()) || floats_without_slack()))
             return true;
-        return cluster.pass == cluster_pass::quick && computed_cycle(cluster);
+        return has_computed_cycle();
     }
+
+    bool has_computed_cycle() const { return cluster.pass == cluster_pass::quick && computed_cycle(cluster); }
 
     analysis_result result_of(redundancy_verdict verdict) {
         switch (verdict) {

@@ -98,4 +98,12 @@ void numeric_cluster::mark_partial(bool spread) {
         spread_over_defined(*this);
 }
 
+void numeric_cluster::mark_repetition() {
+    // Where all rows depend on each other, so does what has none.
+    if (std::ranges::find(row_flags, true) == row_flags.end())
+        set_status(OVER_DEF);
+    else
+        mark_dependent_rows(*this, row_flags);
+}
+
 } // namespace sketch_solver

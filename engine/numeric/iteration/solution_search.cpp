@@ -213,7 +213,7 @@ iteration_result solve_dependent_rows(cluster_stepper &stepper) {
 
 iteration_result search_solution(cluster_stepper &stepper, newton_options options) {
     const numeric_cluster &cluster = stepper.cluster;
-    if (cluster.surplus_holds && cluster.inequalities.empty())
+    if (cluster.has_dependent_rows && cluster.inequalities.empty())
         return solve_dependent_rows(stepper);
     // A descent knows no inequalities, and a stage that is not the last leaves the hard cases to the next.
     if (!options.last_stage || !cluster.inequalities.empty() || cluster.rows > cluster.unknowns)
