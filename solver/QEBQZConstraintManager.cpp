@@ -283,7 +283,7 @@ void QEBQZConstraintManager::CatchUp() {
 
 void QEBQZConstraintManager::MarkWanted(QEBQZElement &element) {
     element.SetNode(NODE_WANTED);
-    ++_unready_nodes;
+    _nodes_ready = false;
     // Whatever the last solve found, it found without this element.
     _model->MarkForRebuild();
 }
@@ -356,8 +356,8 @@ void QEBQZConstraintManager::UpdateNodes() {
     // Making a node can create elements, and a notice that it sends can erase the one that the walk stands
     // on.
     const unsigned long solved_at = _model->GetTimeStamp();
-    while (_unready_nodes > 0 && IsOpen()) {
-        _unready_nodes = 0;
+    while (!_nodes_ready && IsOpen()) {
+        _nodes_ready = true;
         std::vector<QEBQZGeometryH> procedural;
         _refused.clear();
         for (QEBQZWorkSetIterator member(_model); member();) {
@@ -366,7 +366,7 @@ void QEBQZConstraintManager::UpdateNodes() {
                 continue;
             UpdateNode(element);
             if (!element->IsAlive()) {
-                ++_unready_nodes;
+                _nodes_ready = false;
                 continue;
             }
             if (element->WantsNode())

@@ -3,7 +3,6 @@
 #include "engine/interface/dimension_system.h"
 #include "model/QEBQZMathTransformation.h"
 #include "model/QEBQZModel.h"
-#include "solver/drawing_fit.h"
 #include "solver/element_queries.h"
 #include "solver/implied_relations.h"
 #include "solver/procedural_curves.h"
@@ -114,9 +113,6 @@ public:
     bool IsImplied(const QEBQZElementH &first, const QEBQZElementH &second, QEB2DCstType type) {
         return _implied_relations.relate(first, second, type);
     }
-    /// While a drawing is searched: what it can take. Otherwise null.
-    sketch_solver::drawing_fit *GetFit() const { return _fit; }
-    void SetFit(sketch_solver::drawing_fit *fit) { _fit = fit; }
     /// Gives a constraint its node at once: the engine takes it only while it is proposing it.
     void TakeProposal(const QEBQZElementH &constraint);
     /// Creates the constraints that two or three geometries already satisfy within the tolerances.
@@ -223,8 +219,8 @@ private:
     std::unique_ptr<sketch_solver::dimension_system> _engine;
     std::vector<QEBQZEditor *> _editors;
 
-    /// At 0 no element wants a node, but for those that the engine has refused.
-    int _unready_nodes = 0;
+    /// No element wants a node, but for those that the engine has refused.
+    bool _nodes_ready = true;
     std::vector<QEBQZElementH> _refused;
     std::vector<outside_direction> _outside_directions;
     bool _occupied = false;
@@ -243,5 +239,4 @@ private:
 
     drag_group _group;
     const QEBListValQEBQZGeometryH *_autodimension_list = nullptr;
-    sketch_solver::drawing_fit *_fit = nullptr;
 };

@@ -63,11 +63,7 @@ struct QEBQZConstraintManager::line_ends {
 void QEBQZConstraintManager::TakeProposal(const QEBQZElementH &constraint) {
     if (is_live(constraint) && !constraint->GetNode())
         MarkWanted(*constraint.Get());
-    const bool was_wanted = is_live(constraint) && constraint->WantsNode();
     UpdateNode(constraint);
-    // The next operation then need not look through the whole model for it.
-    if (was_wanted && constraint->HasNode() && _refused.empty())
-        --_unready_nodes;
 }
 
 HRESULT QEBQZConstraintManager::DeduceConstraints(double linear_tolerance, double angular_tolerance,

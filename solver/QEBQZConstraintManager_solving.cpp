@@ -127,7 +127,7 @@ bool QEBQZConstraintManager::ComputeCurve(const QEBQZGeometryH &curve) {
     if (!_procedural_curves.bring_up_to_date(curve))
         return false;
     if (curve->WantsNode() && curve->IsSolved())
-        ++_unready_nodes;
+        _nodes_ready = false;
     return true;
 }
 
@@ -206,7 +206,7 @@ void QEBQZConstraintManager::Undo() {
 
 void QEBQZConstraintManager::ReconsiderRefused() {
     if (!_refused.empty() && _model->GetTimeStamp() == 0)
-        ++_unready_nodes;
+        _nodes_ready = false;
 }
 
 HRESULT QEBQZConstraintManager::ReportRefused(HRESULT status) {
@@ -227,7 +227,7 @@ HRESULT QEBQZConstraintManager::FinishSolve(HRESULT status) {
 
 void QEBQZConstraintManager::MarkSolved() {
     // A host that has heard notices during the solve may have redrawn what was already solved.
-    if (_unready_nodes == 0 && !QEBQZModel::InterfaceCallback)
+    if (_nodes_ready && !QEBQZModel::InterfaceCallback)
         _model->SetUpToDate();
 }
 

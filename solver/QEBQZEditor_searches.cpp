@@ -7,6 +7,7 @@
 #include "solver/QEBQZConstraintFactory.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/QEBQZConstraintManager.h"
+#include "solver/drawing_fit.h"
 #include "solver/element_queries.h"
 #include "solver/held_notices.h"
 
@@ -38,16 +39,16 @@ geometry_list working_list(const geometry_list &references) {
     return working;
 }
 
-/// Ties one limit of `curve` to `point`, or else to the first point of `targets` that is near enough, or else
-/// to a new one, which joins them. Answers that point; null when the curve cannot follow one.
+/// Ties one limit of `curve` to `point`, or else to the first of `points` that is near enough, or else to a
+/// new one, which joins them. Answers that point; null when the curve cannot follow one.
 QEBQZCartesianPointH relimit(const QEBQZCurveBdH &curve, QEB2DCstType type, QEBQZCartesianPointH point,
-                             geometry_list &targets, double tolerance) {
+                             geometry_list &points, double tolerance) {
     const QEBQZMathPoint place = type == RelimitBegin ? curve->GetBegin() : curve->GetEnd();
-    const auto near = std::ranges::find_if(targets, [&](const QEBQZGeometryH &target) {
-        return is_live(target) && is_point(target) &&
-               as<QEBQZCartesianPoint>(target).GetPoint().SquareDistanceTo(place) <= tolerance * tolerance;
+    const auto near = std::ranges::find_if(points, [&](const QEBQZGeometryH &known) {
+        return is_live(known) &&
+               as<QEBQZCartesianPoint>(known).GetPoint().SquareDistanceTo(place) <= tolerance * tolerance;
     });
-    if (point.IsNull() && near != targets.end())
+    if (point.IsNull() && near != points.end())
         point = *near;
     const bool is_new = point.IsNull();
     if (is_new) {
@@ -64,11 +65,17 @@ QEBQZCartesianPointH relimit(const QEBQZCurveBdH &curve, QEB2DCstType type, QEBQ
         return {};
     }
     if (is_new)
-        targets.Append(point);
+        points.Append(point);
     return point;
 }
 
 void SearchLimits(geometry_list &targets, double tolerance, bool chain) {
+    geometry_list points;
+    for (const QEBQZGeometryH &target : targets)
+        if (is_point(target))
+            points.Append(target);
+    const int drawn_points = points.Size();
+
     QEBQZCartesianPointH last;
     for (const QEBQZGeometryH &target : geometry_list(targets)) {
         if (!is_free(target) || !is_bounded_curve(target))
@@ -79,82 +86,123 @@ void SearchLimits(geometry_list &targets, double tolerance, bool chain) {
             continue;
 
         const QEBQZConstraintH start = QEBQZConstraintIterator::Find(curve, RelimitBegin);
-        QEBQZCartesianPointH point = start.IsNull() ? relimit(curve, RelimitBegin, last, targets, tolerance)
+        QEBQZCartesianPointH point = start.IsNull() ? relimit(curve, RelimitBegin, last, points, tolerance)
                                                     : QEBQZCartesianPointH(start->GetElem2());
         if (is_live(curve) && QEBQZConstraintIterator::Find(curve, RelimitEnd).IsNull())
-            point = relimit(curve, RelimitEnd, {}, targets, tolerance);
+            point = relimit(curve, RelimitEnd, {}, points, tolerance);
         if (chain)
             last = point;
     }
-}
-
-void SearchDirection(const QEBQZModel &model, const geometry_list &targets, double angular_tolerance,
-                     drawing_fit &fit) {
-    const QEBQZAxisH axis = model.GetAbsoluteAxis();
-    for (int position = targets.Size(); position >= 1 && is_live(axis); --position) {
-        const QEBQZGeometryH line = targets[position];
-        if (!is_free(line) || !is_bounded_line(line))
-            continue;
-        const int relation = SpecialAngle(QEBQZLineBdH(line), axis->GetHorizontal(), angular_tolerance);
-        const QEBQZElementH along =
-            relation == RELATION_PARALLEL ? axis->GetHorizontal() : axis->GetVertical();
-        if (relation != RELATION_NONE && fit.admit(Parallelism, along, line))
-            QEBQZConstraintFactory::Create(line->GetWorkSet(), line, along, NULL_element, Parallelism);
-    }
+    for (int position = drawn_points + 1; position <= points.Size(); ++position)
+        targets.Append(points[position]);
 }
 
 bool is_settled(const QEBQZGeometryH &geometry) {
     return !is_free(geometry) || geometry->GetDiagnostic() == QEB2DCstDiag::WellDefined;
 }
 
-/// Every geometry of `targets` with every one of `partners`; within one list, each pair once.
-void SearchPair(QEBQZConstraintManager &manager, const geometry_list &partners, const geometry_list &targets,
-                double tolerance, double angular_tolerance, drawing_fit &fit) {
-    std::vector<drawing_fit::shape> drawn;
-    for (const QEBQZGeometryH &partner : partners)
-        drawn.push_back(drawing_fit::shape_of(partner));
-    const bool is_one_list = &partners == &targets;
-    for (int t = 1; t <= targets.Size(); ++t) {
-        const QEBQZGeometryH &target = targets[t];
-        const bool target_is_settled = is_settled(target);
-        if (target_is_settled && !is_one_list)
-            continue;
-        const drawing_fit::shape own = drawing_fit::shape_of(target);
-        for (int p = is_one_list ? t + 1 : 1; p <= partners.Size(); ++p)
-            if (const QEBQZGeometryH &partner = partners[p];
-                fit.may_relate(own, drawn[p - 1]) && partner != target && is_live(partner) &&
-                is_live(target) && !(target_is_settled && is_settled(partner)) &&
-                !QEBQZConstraintIterator::AreConstrained(target, partner))
-                manager.DeducePair(tolerance, angular_tolerance, target, partner);
-    }
-}
+/// Creates the relations that `targets` nearly satisfy, as far as the drawing can take them.
+class relation_search {
+public:
+    relation_search(QEBQZConstraintManager &manager, const geometry_list &targets,
+                    const geometry_list &references, double tolerance, double angular_tolerance)
+        : _manager(manager), _targets(targets), _tolerance(tolerance), _angular_tolerance(angular_tolerance),
+          _fit(targets, references, tolerance, angular_tolerance) {}
 
-HRESULT SearchTriples(QEBQZConstraintManager &manager, const geometry_list &thirds,
-                      const geometry_list &targets, double tolerance, double angular_tolerance) {
+    HRESULT SearchTriples(const geometry_list &thirds);
+    void SearchDirection();
+    /// Answers whether it has found any.
+    bool SearchPair(const geometry_list &partners);
+    /// What is left to the solver then is exactness.
+    void Redraw() { _fit.redraw(); }
+
+private:
+    bool Relate(drawing_fit::body &target, drawing_fit::body &partner);
+
+    QEBQZConstraintManager &_manager;
+    const geometry_list &_targets;
+    const double _tolerance, _angular_tolerance;
+    drawing_fit _fit;
+};
+
+HRESULT relation_search::SearchTriples(const geometry_list &thirds) {
     for (const QEBQZGeometryH &third : thirds)
-        for (auto a = targets.begin(); a != targets.end(); ++a)
-            for (auto b = a + 1; b != targets.end(); ++b)
-                if (is_free(*a) || is_free(*b))
-                    if (const HRESULT status =
-                            manager.DeduceConstraints(tolerance, angular_tolerance, *a, *b, third);
-                        status != S_OK)
-                        return status;
+        for (auto a = _targets.begin(); a != _targets.end(); ++a)
+            for (auto b = a + 1; b != _targets.end(); ++b) {
+                if (!is_free(*a) && !is_free(*b))
+                    continue;
+                drawing_fit::body &first = _fit.body_of(*a), &second = _fit.body_of(*b),
+                                  &middle = _fit.body_of(third);
+                if (first.is_known() && second.is_known() && middle.is_known()) {
+                    if (const auto found = _fit.relate(first, second, middle))
+                        QEBQZConstraintFactory::Create(third->GetWorkSet(), *a, *b, third, found->type);
+                } else if (const HRESULT status =
+                               _manager.DeduceConstraints(_tolerance, _angular_tolerance, *a, *b, third);
+                           status != S_OK) {
+                    return status;
+                }
+            }
     return S_OK;
 }
 
-/// While it lives, the manager takes only proposals that fit.
-class judged_proposals {
-public:
-    judged_proposals(QEBQZConstraintManager &manager, drawing_fit &fit) : _manager(manager) {
-        manager.SetFit(&fit);
+void relation_search::SearchDirection() {
+    const QEBQZAxisH axis = _manager.GetWorkSet()->GetAbsoluteAxis();
+    for (int position = _targets.Size(); position >= 1 && is_live(axis); --position) {
+        const QEBQZGeometryH line = _targets[position];
+        if (!is_free(line) || !is_bounded_line(line))
+            continue;
+        const int relation = SpecialAngle(QEBQZLineBdH(line), axis->GetHorizontal(), _angular_tolerance);
+        const QEBQZElementH along =
+            relation == RELATION_PARALLEL ? axis->GetHorizontal() : axis->GetVertical();
+        if (relation != RELATION_NONE &&
+            _fit.take({Parallelism, {&_fit.body_of(line), &_fit.body_of(along)}}))
+            QEBQZConstraintFactory::Create(line->GetWorkSet(), line, along, NULL_element, Parallelism);
     }
-    judged_proposals(const judged_proposals &) = delete;
-    judged_proposals &operator=(const judged_proposals &) = delete;
-    ~judged_proposals() { _manager.SetFit(nullptr); }
+}
 
-private:
-    QEBQZConstraintManager &_manager;
-};
+/// Every target with every one of `partners`; within one list, each pair once.
+bool relation_search::SearchPair(const geometry_list &partners) {
+    _fit.update();
+    std::vector<drawing_fit::body *> bodies;
+    for (const QEBQZGeometryH &partner : partners)
+        bodies.push_back(&_fit.body_of(partner));
+    const bool is_one_list = &partners == &_targets;
+    bool has_found = false;
+    for (int t = 1; t <= _targets.Size(); ++t) {
+        const QEBQZGeometryH &target = _targets[t];
+        const bool target_is_settled = is_settled(target);
+        if (target_is_settled && !is_one_list)
+            continue;
+        drawing_fit::body &own = _fit.body_of(target);
+        for (int p = is_one_list ? t + 1 : 1; p <= partners.Size(); ++p)
+            if (const QEBQZGeometryH &partner = partners[p];
+                _fit.may_relate(own, *bodies[p - 1]) && partner != target && is_live(partner) &&
+                is_live(target) && !(target_is_settled && is_settled(partner)) &&
+                !QEBQZConstraintIterator::AreConstrained(target, partner))
+                has_found = Relate(own, *bodies[p - 1]) || has_found;
+    }
+    return has_found;
+}
+
+bool relation_search::Relate(drawing_fit::body &target, drawing_fit::body &partner) {
+    const QEBQZElementH &first = target.element, &second = partner.element;
+    if (!target.is_known() || !partner.is_known()) {
+        _manager.DeducePair(_tolerance, _angular_tolerance, first, second);
+        return false;
+    }
+    const auto found = _fit.relate(target, partner);
+    if (!found)
+        return false;
+    // Parallels hang on the axis if one of them does already.
+    const auto end = [&](int i) {
+        const QEBQZElementH &element = found->ends[i]->element;
+        const QEBQZElementH axis_line =
+            found->type == Parallelism ? parallel_axis_line(element) : NULL_element;
+        return axis_line.IsNull() ? element : axis_line;
+    };
+    QEBQZConstraintFactory::Create(first->GetWorkSet(), end(0), end(1), NULL_element, found->type);
+    return true;
+}
 
 } // namespace
 
@@ -190,12 +238,11 @@ HRESULT QEBQZEditor::DeduceConstraints(const QEBListValQEBQZGeometryH &reference
         status = S_OK;
     if (flags & DEDUCE_LIMITS)
         SearchLimits(targets, linear, flags & DEDUCE_CHAINED);
-    drawing_fit fit(targets, linear, angular);
-    const judged_proposals judged(manager, fit);
-    if (const HRESULT triples = SearchTriples(manager, thirds, targets, linear, angular); triples != S_OK)
+    relation_search search(manager, targets, working, linear, angular);
+    if (const HRESULT triples = search.SearchTriples(thirds); triples != S_OK)
         return triples;
     if (flags & DEDUCE_DIRECTIONS)
-        SearchDirection(*manager.GetWorkSet().Get(), targets, angular, fit);
+        search.SearchDirection();
 
     // What floats is held by the first that is listed, so that the references stay.
     geometry_list staying = working;
@@ -205,9 +252,11 @@ HRESULT QEBQZEditor::DeduceConstraints(const QEBListValQEBQZGeometryH &reference
     const bool references_first = flags & DEDUCE_REFERENCES_FIRST;
     for (const bool with_references : {references_first, !references_first})
         if ((flags & DEDUCE_PAIRS) && status == S_OK) {
-            SearchPair(manager, with_references ? working : targets, targets, linear, angular, fit);
+            // What has been found moves the drawing a little, and more may have come near.
+            while (search.SearchPair(with_references ? working : targets))
+                ;
             status = with_notices_held(self._manager, [&](QEBQZConstraintManager &) {
-                fit.redraw();
+                search.Redraw();
                 return self.Evaluate(staying, 1, QEB2DSolvingMode::Standard);
             });
         }

@@ -137,29 +137,16 @@ void set_help_point(const QEBQZConstraintH &constraint, const proposed_end &end)
     constraint->SetHelpPoint(element_of(end.element), point);
 }
 
-void relate(QEBQZConstraintManager &manager, const QEBQZElementH &first, void *second, QEB2DCstType type) {
-    manager.TakeProposal(
-        QEBQZConstraintFactory::Create(manager.GetWorkSet(), first, element_of(second), NULL_element, type));
-}
-
 void CreateAutomaticConstraint(dimension_type_code engine_type, double *value, proposed_end end1,
                                proposed_end end2, void *third) {
-    QEBQZConstraintManager *manager = QEBQZConstraintManager::Current();
-    const auto class_type = class_type_of(engine_type);
-    const auto type = class_type ? class_type : single_type_of(engine_type);
-    const QEBQZElementH first = element_of(end1.element), second = element_of(end2.element);
-    if (!manager || !type)
-        return;
-    drawing_fit *fit = value ? nullptr : manager->GetFit();
-    if (fit && !fit->admit(*type, first, second, element_of(third)))
-        return;
-    if (class_type && fit)
-        return relate(*manager, first, end2.element, *type);
-    if (class_type) {
+    if (class_type_of(engine_type)) {
         void *pair[] = {end1.element, end2.element};
         return QEBQZFrustumConstraint::deduced_class(engine_type, 2, nullptr, pair);
     }
-    if (!fit && type == Perpendicularity && manager->IsImplied(first, second, *type))
+    QEBQZConstraintManager *manager = QEBQZConstraintManager::Current();
+    const auto type = single_type_of(engine_type);
+    const QEBQZElementH first = element_of(end1.element), second = element_of(end2.element);
+    if (!manager || !type || (type == Perpendicularity && manager->IsImplied(first, second, *type)))
         return;
 
     const QEBQZConstraintH constraint = QEBQZConstraintFactory::Create(
@@ -173,23 +160,9 @@ void CreateAutomaticConstraint(dimension_type_code engine_type, double *value, p
     manager->TakeProposal(constraint);
 }
 
-/// The line of the absolute axis to which a constraint makes one of `lines` parallel, or null.
-QEBQZElementH axis_line_of(const QEBQZModel &model, std::span<void *> lines) {
-    const QEBQZAxisH axis = model.GetAbsoluteAxis();
-    if (!is_live(axis))
-        return {};
-    const QEBQZElementH horizontal = axis->GetHorizontal(), vertical = axis->GetVertical();
-    for (void *member : lines) {
-        const auto runs_along = [&](const QEBQZElementH &along, const QEBQZElementH &across) {
-            return !search::Find(along, element_of(member), Parallelism).IsNull() ||
-                   !search::Find(across, element_of(member), Perpendicularity).IsNull();
-        };
-        if (runs_along(horizontal, vertical))
-            return horizontal;
-        if (runs_along(vertical, horizontal))
-            return vertical;
-    }
-    return {};
+void relate(QEBQZConstraintManager &manager, const QEBQZElementH &first, void *second, QEB2DCstType type) {
+    manager.TakeProposal(
+        QEBQZConstraintFactory::Create(manager.GetWorkSet(), first, element_of(second), NULL_element, type));
 }
 
 } // namespace
@@ -241,8 +214,9 @@ void QEBQZFrustumConstraint::deduced_class(dimension_type_code engine_type, int 
         return;
     const std::span members(geometries, static_cast<std::size_t>(count));
 
-    const QEBQZElementH axis_line =
-        type == Parallelism ? axis_line_of(*manager->GetWorkSet().Get(), members) : NULL_element;
+    QEBQZElementH axis_line;
+    for (auto member = members.begin(); type == Parallelism && axis_line.IsNull() && member != members.end();)
+        axis_line = parallel_axis_line(element_of(*member++));
     if (!axis_line.IsNull()) {
         for (void *member : members)
             if (search::Find(axis_line, element_of(member), Parallelism).IsNull())

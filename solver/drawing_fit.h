@@ -1,97 +1,117 @@
 #pragma once
 
-#include "engine/base/vector2.h"
 #include "model/QEBQZGeometry.h"
 #include "solver/elastic_places.h"
-#include "solver/element_queries.h"
+#include "solver/simple_shapes.h"
 
+#include <deque>
 #include <unordered_map>
-#include <unordered_set>
+
+class QEBQZConstraint;
 
 namespace sketch_solver {
 
-/// Judges which relations a drawing can take together.
+/// Finds relations that a drawing can take together.
 ///
-/// All geometry lies where it is drawn, give or take what the tolerances allow. Each relation that is
-/// admitted leaves less of that, and the next has to make do with the rest. So nothing comes to lie far from
-/// where it was drawn, and no relation is admitted that the others contradict or imply.
+/// All geometry lies where it is drawn, give or take what the tolerances allow. Each relation that is taken
+/// leaves less of that, and the next has to make do with the rest. So nothing comes to lie far from where it
+/// was drawn, and no relation is taken that the others contradict or imply.
 class drawing_fit {
 public:
-    enum class form { none, point, line, circle };
-    /// A point, the ends of a line, or a centre and a radius.
-    struct shape {
-        form kind = form::none;
-        vector2 a, b;
-        double radius = 0;
-        const QEBQZObject *element = nullptr;
+    /// A geometry as it lies with the relations so far.
+    struct body {
+        QEBQZElementH element;
+        simple_shape shape;
+        /// Which coordinates tell its shape: where those of its points begin, and its radius. A line shares
+        /// the points that limit it.
+        int a = -1, b = -1, radius = -1;
+        bool may_move = false;
+        /// Lines with the same one no longer turn against each other. Those that stay have none.
+        const body *direction = nullptr;
+        /// It coincides with an earlier one of its kind, whose relations say all.
+        bool is_repeated = false;
+
+        /// Other kinds of geometry take part in nothing here.
+        bool is_known() const { return a >= 0; }
+        bool is_curve() const { return shape.kind != simple_shape::form::point; }
     };
-    /// Other kinds of geometry have no form, and their relations are admitted without being judged.
-    static shape shape_of(const QEBQZElementH &element);
 
-    /// Only `geometries` move. The constraints that they have count already.
-    drawing_fit(const QEBListValQEBQZGeometryH &geometries, double tolerance, double angular_tolerance);
+    struct relation {
+        QEB2DCstType type;
+        std::array<body *, 3> ends;
+        std::array<double, 3> value{}; ///< of a dimension
+        /// Which of its equations the earlier relations do not imply.
+        std::array<bool, 3> is_new{true, true, true};
+    };
 
-    /// Quickly tells pairs apart between which nothing can be admitted.
-    bool may_relate(const shape &first, const shape &second);
+    /// Only `movable` moves, with the points that limit it, but none of `references`. The constraints that it
+    /// has count already.
+    drawing_fit(const QEBListValQEBQZGeometryH &movable, const QEBListValQEBQZGeometryH &references,
+                double tolerance, double angular_tolerance);
+
+    body &body_of(const QEBQZElementH &element) { return add(element, 0); }
+    /// Quickly tells most pairs apart between which `relate` finds nothing.
+    bool may_relate(body &first, body &second) const;
+    /// Takes the strongest relation that is nearly drawn and can be taken. That may join one of two curves to
+    /// the end of the other.
+    std::optional<relation> relate(body &first, body &second);
+    std::optional<relation> relate(body &first, body &second, body &third);
     /// Whether the relation says something new that can hold with all the others. From then on it counts.
-    bool admit(QEB2DCstType type, const QEBQZElementH &first, const QEBQZElementH &second,
-               const QEBQZElementH &third = {});
-    /// Moves the geometry as little as it takes for all that counts to hold.
+    bool take(const relation &wanted);
+    /// Has the bodies follow all relations.
+    void update();
+    /// Moves the geometry as little as it takes for all relations to hold.
     void redraw();
 
 private:
-    /// Its coordinates are those of the point or centre and the radius. Of a line they tell how far the ends
-    /// move sideways.
-    struct body {
-        QEBQZGeometryH geometry;
-        shape drawn;
-        double slack = 0; ///< what the tolerances let a coordinate change
-        int column = -1;
+    /// What can vary by less than this part of the tolerance is given by the relations so far. The rest comes
+    /// from the curvature that linear equations miss.
+    static constexpr double least_freedom = 0.03;
 
-        int coordinates() const { return drawn.kind == form::circle ? 3 : 2; }
-        void shift(shape &place, int coordinate, double by) const;
+    using gap_array = std::array<double, 3>;
+    struct coordinate {
+        double drawn;
+        double slack; ///< what the tolerances let it change
+        double present;
     };
-    struct relation {
-        QEB2DCstType type;
-        std::array<QEBQZElementH, 3> ends;
-    };
-    /// One equation of a relation: `terms` + `gap` = 0.
-    struct row {
-        elastic_places::equation terms;
+    /// `terms` + `gap` = 0, where a coordinate counts in parts of its slack.
+    struct equation {
+        elastic_places::terms terms;
         double gap = 0;
     };
-    enum class verdict { fits, implied, contradicted, too_far };
 
-    static std::vector<double> gaps(QEB2DCstType type, const std::array<shape, 3> &shapes);
+    body &add(const QEBQZElementH &element, double slack);
+    int add_point(vector2 place, double slack);
+    static std::array<int, 5> coordinates_of(const body &own);
+    void loosen_ends(const body &line);
+    void hold(body &held);
+    simple_shape present_shape(const body &own) const;
 
-    void number_coordinates(const QEBListValQEBQZGeometryH &geometries);
-    elastic_places as_drawn(double stiffness_of_radii) const;
-    void count_existing(const QEBQZConstraint &constraint);
-    void count(const relation &given);
+    void add_existing(const QEBQZConstraint &constraint);
+    /// How far a relation is from holding.
+    std::optional<gap_array> drawn_gaps(const relation &given) const;
+    gap_array present_gaps(const relation &given) const;
+    std::array<equation, 3> equations_of(const relation &given);
+    void count(relation given);
+    void solve_anew(double stiffness_of_radii);
+    /// Answers how far anything has moved.
+    double follow_places();
 
-    const body *body_of(const QEBQZElementH &element) const;
-    shape place_of(const QEBQZElementH &element) const;
-    std::vector<row> rows_of(const relation &given) const;
-    elastic_places with_all_relations(double stiffness_of_radii) const;
-    verdict judge(const std::vector<row> &rows);
-    /// Has the equations follow the places, which have moved since they were made.
-    void update();
-
-    bool is_drawn_related(const shape &first, const shape &second);
-    const QEBQZObject *direction_leader(const QEBQZObject *line);
+    enum class verdict { fits, implied, impossible };
+    verdict judge(const relation &wanted);
+    bool is_nearly_drawn(const relation &given) const;
+    std::vector<std::pair<body *, body *>> contacts(body &first, body &second);
+    body *joint_of(body &first, body &second);
+    void turn_together(const body &first, const body &second);
 
     const double tolerance_;
     const double angular_tolerance_;
-    std::unordered_map<const QEBQZObject *, body> bodies_;
+    std::deque<body> bodies_;
+    std::unordered_map<const QEBQZObject *, body *> body_of_;
+    std::vector<coordinate> coordinates_;
     std::vector<relation> relations_;
     std::size_t next_update_ = 0; ///< beyond so many relations
-    std::size_t redrawn_ = 0;     ///< with so many relations
-    std::vector<double> moved_;   ///< each coordinate, in parts of its slack
     elastic_places places_;
-    /// Lines with one leader no longer turn against each other. Null leads all that stays.
-    std::unordered_map<const QEBQZObject *, const QEBQZObject *> leaders_;
-    /// What coincides with an earlier one of its kind, whose relations say all.
-    std::unordered_set<const QEBQZObject *> repeated_;
 };
 
 } // namespace sketch_solver

@@ -1,8 +1,10 @@
 #include "solver/element_queries.h"
 
+#include "model/QEBQZAxis.h"
 #include "model/QEBQZConicBd.h"
 #include "model/QEBQZLineBd.h"
 #include "model/QEBQZMathTransformation.h"
+#include "model/QEBQZModel.h"
 #include "model/QEBQZSet.h"
 #include "solver/QEBQZConstraintIterator.h"
 
@@ -35,6 +37,22 @@ QEBQZElementH active_set_of(const QEBQZElementH &geometry) {
     const bool is_active =
         is_live(tie) && is_a(tie->GetElem1(), QEBQZSet_Type) && as<QEBQZSet>(tie->GetElem1()).IsActivated();
     return is_active ? tie->GetElem1() : QEBQZElementH();
+}
+
+QEBQZElementH parallel_axis_line(const QEBQZElementH &line) {
+    using enum QEB2DCstType;
+    const QEBQZModelH model = line->GetModel();
+    if (!is_live(model) || !is_live(model->GetAbsoluteAxis()))
+        return {};
+    const QEBQZAxisH axis = model->GetAbsoluteAxis();
+    const QEBQZElementH horizontal = axis->GetHorizontal(), vertical = axis->GetVertical();
+    const auto runs_along = [&](const QEBQZElementH &along, const QEBQZElementH &across) {
+        return !QEBQZConstraintIterator::Find(along, line, Parallelism).IsNull() ||
+               !QEBQZConstraintIterator::Find(across, line, Perpendicularity).IsNull();
+    };
+    if (runs_along(horizontal, vertical))
+        return horizontal;
+    return runs_along(vertical, horizontal) ? vertical : QEBQZElementH();
 }
 
 optional_direction::optional_direction(const QEBQZElementH &element) {

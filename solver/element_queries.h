@@ -65,6 +65,9 @@ bool is_loose(const QEBQZElementH &element);
 /// The set with which the geometry moves as one body, or null.
 QEBQZElementH active_set_of(const QEBQZElementH &geometry);
 
+/// The line of the model's own axis to which a constraint makes a live `line` parallel, or null.
+QEBQZElementH parallel_axis_line(const QEBQZElementH &line);
+
 /// The direction of a bounded line or conic, in the form in which measures take one.
 class optional_direction {
 public:

@@ -46,6 +46,18 @@ TEST_F(deduction, closes_and_squares_a_rough_outline) {
     EXPECT_NEAR(QEBQZLineBdH(sides[1])->GetBegin().DistanceTo(QEBQZLineBdH(sides[1])->GetEnd()), 120, 1e-6);
 }
 
+TEST_F(deduction, finds_nothing_more_the_second_time) {
+    draw_outline();
+    const auto search = [&] {
+        EXPECT_EQ(editor().DeduceConstraints({}, {}, sides, &tolerance, &angular_tolerance,
+                                             DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+                  S_OK);
+        return count(QEBQZConstraint_Type);
+    };
+    const int found = search();
+    EXPECT_EQ(search(), found);
+}
+
 TEST_F(deduction, finds_nothing_within_a_tolerance_that_is_too_fine) {
     draw_outline();
     const int points_before = count(QEBQZCartesianPoint_Type);
@@ -129,6 +141,13 @@ closed_paths ratchet() {
     return wheel;
 }
 
+closed_paths girder() {
+    closed_paths bays;
+    for (int i = 0; i < 50; ++i)
+        bays.push_back({{2. * i, 0}, {2. * i + 2, 0}, {2. * i + 1, 1.5}});
+    return bays;
+}
+
 /// A drawing as it is read from a file: every point is a little beside its place.
 struct imported {
     const char *name;
@@ -172,6 +191,7 @@ TEST_P(imported_drawing, stays_where_it_was_drawn_and_holds) {
 
 INSTANTIATE_TEST_SUITE_P(, imported_drawing,
                          testing::Values(imported{"thin_walls", thin_walls, 0.009},
+                                         imported{"girder", girder, 0.009},
                                          imported{"ratchet", ratchet, 0.9}),
                          [](const auto &info) { return info.param.name; });
 
@@ -193,6 +213,74 @@ TEST_F(deduction, ties_a_line_to_one_of_several_plates_that_stand_in_a_row) {
         EXPECT_TRUE(
             is_near(corners[i]->GetPoint(), {20. * (i / 2) + 10 * (i % 2), 5 + (i % 2 ? 0.02 * (i / 2) : 0)}))
             << i;
+}
+
+TEST_F(deduction, leaves_the_corner_that_a_new_line_shares_with_an_edge) {
+    const QEBQZCartesianPointH left = point(0, 0.1), corner = point(40, 0), top = point(40.1, 30);
+    side(left, corner);
+    QEBListValQEBQZGeometryH drawn{side(corner, top)};
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance,
+                                         DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+              S_OK);
+    EXPECT_TRUE(is_at(left, 0, 0.1));
+    EXPECT_TRUE(is_at(corner, 40, 0));
+    EXPECT_NEAR(top->GetPoint().GetX(), 40, 1e-6);
+}
+
+TEST_F(deduction, closes_a_plate_that_has_all_its_dimensions) {
+    const QEBQZCartesianPointH corners[] = {point(0, 40), point(0, 0), point(60, 0), point(60, 40)};
+    QEBListValQEBQZGeometryH plate, last{line({60, 40}, {0, 40})};
+    for (const QEBQZCartesianPointH &corner : corners)
+        plate.Append(corner);
+    for (int i = 0; i < 3; ++i) {
+        const QEBQZLineBdH edge = side(corners[i], corners[i + 1]);
+        relate(Parallelism, edge, i == 1 ? horizontal() : vertical());
+        dimension(Length, i == 1 ? 60 : 40, edge);
+        plate.Append(edge);
+    }
+    EXPECT_EQ(editor().DeduceConstraints(plate, {}, last, &tolerance, &angular_tolerance,
+                                         DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+              S_OK);
+    EXPECT_EQ(change(QEBQZConstraintIterator::Find(plate[6], Length), 80), S_OK);
+    const QEBQZLineBdH top = last[1];
+    EXPECT_NEAR(top->GetBegin().DistanceTo(top->GetEnd()), 80, 1e-6);
+}
+
+TEST_F(deduction, joins_the_ends_of_an_arc_that_closes_a_slot) {
+    const QEBQZCartesianPointH low = point(40, -5), high = point(40, 5);
+    const QEBQZLineBdH lower = side(point(0, -5), low), upper = side(high, point(0, 5));
+    const QEBQZCircleBdH end = circle(40, 0, 5);
+    end->Create({40, 0}, 5, -QEBPIBY2, QEBPIBY2, {1, 0});
+    QEBListValQEBQZGeometryH targets{end};
+    EXPECT_EQ(editor().DeduceConstraints({lower, upper, low, high}, {}, targets, &tolerance,
+                                         &angular_tolerance, DEDUCE_LIMITS | DEDUCE_PAIRS),
+              S_OK);
+    QEBQZCartesianPointH begin_point, end_point;
+    QEBQZConstraintAnalysis::GetLimits(end, begin_point, end_point);
+    EXPECT_FALSE(QEBQZConstraintIterator::Find(begin_point, low, Coincidence).IsNull());
+    EXPECT_FALSE(QEBQZConstraintIterator::Find(end_point, high, Coincidence).IsNull());
+    EXPECT_FALSE(QEBQZConstraintIterator::Find(end, upper, Tangency).IsNull());
+}
+
+TEST_F(deduction, ties_parallel_lines_to_the_axis_to_which_one_is_tied) {
+    const QEBQZLineBdH level = line({0, 10}, {30, 10}), other = line({0, 20}, {30, 20.1});
+    relate(Parallelism, level, horizontal());
+    QEBListValQEBQZGeometryH targets{level, other};
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, targets, &tolerance, &angular_tolerance, DEDUCE_PAIRS),
+              S_OK);
+    EXPECT_FALSE(QEBQZConstraintIterator::Find(horizontal(), other, Parallelism).IsNull());
+    EXPECT_EQ(count(QEBQZParallel_Type), 2);
+}
+
+TEST_F(deduction, lets_a_belt_touch_its_pulley_where_it_ends) {
+    const QEBQZCircleBdH pulley = circle(0, 0, 10);
+    QEBListValQEBQZGeometryH targets{pulley, line({0.03, 10.04}, {40, 10})};
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, targets, &tolerance, &angular_tolerance,
+                                         DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+              S_OK);
+    EXPECT_FALSE(QEBQZConstraintIterator::Find(pulley, targets[2], Tangency).IsNull());
+    EXPECT_FALSE(QEBQZConstraintIterator::Find(pulley, targets[3], Coincidence).IsNull());
+    EXPECT_NEAR(pulley->GetRadius(), 10, 1e-5);
 }
 
 } // namespace

@@ -1,0 +1,252 @@
+// Where the geometry may go, and the equations that hold it.
+
+#include "solver/drawing_fit.h"
+
+#include "model/QEBQZCircleBd.h"
+#include "model/QEBQZTolerance.h"
+#include "solver/QEBQZConstraintIterator.h"
+#include "solver/element_queries.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <unordered_set>
+#include <utility>
+
+namespace sketch_solver {
+
+using enum QEB2DCstType;
+
+// ==== Geometry ====
+
+drawing_fit::drawing_fit(const QEBListValQEBQZGeometryH &movable, const QEBListValQEBQZGeometryH &references,
+                         double tolerance, double angular_tolerance)
+    : tolerance_(tolerance), angular_tolerance_(angular_tolerance) {
+    for (const QEBQZGeometryH &reference : references)
+        add(reference, 0);
+    // What much hangs on, the circles and the first of all, comes last: the equations then stay short.
+    for (const bool circles : {false, true})
+        for (int position = movable.Size(); position >= 1; --position)
+            if (is_a(movable[position], QEBQZCircleBd_Type) == circles)
+                add(movable[position], tolerance);
+    const std::size_t listed = bodies_.size();
+    for (std::size_t i = 0; i < listed; ++i)
+        if (bodies_[i].is_known())
+            loosen_ends(bodies_[i]);
+
+    std::unordered_set<const QEBQZObject *> met;
+    for (std::size_t i = 0; i < listed; ++i)
+        if (bodies_[i].may_move)
+            for (QEBQZConstraintIterator constraint(bodies_[i].element); constraint();)
+                if (met.insert(constraint.GetReference().Get()).second)
+                    add_existing(*constraint.operator->());
+    std::vector<relation> existing = std::exchange(relations_, {});
+    // By then it shows which points are on both curves.
+    std::ranges::stable_partition(existing, [](const relation &given) { return given.type != Tangency; });
+    solve_anew(1);
+    for (relation &given : existing) {
+        if (given.type == Tangency)
+            given.ends[2] = joint_of(*given.ends[0], *given.ends[1]);
+        count(given);
+    }
+}
+
+auto drawing_fit::add(const QEBQZElementH &element, double slack) -> body & {
+    if (const auto known = body_of_.find(element.Get()); known != body_of_.end())
+        return *known->second;
+    body own{element, simple_shape::of(element)};
+    const simple_shape &drawn = own.shape;
+    const bool is_endless = (drawn.b - drawn.a).length() >= QEBQZTolerance::GetModelSize();
+    if (is_endless || !is_live(element) || (slack > 0 && !takes_motion(as<QEBQZGeometry>(element))))
+        slack = 0;
+
+    const auto end_point = [&](QEB2DCstType type, vector2 place) {
+        const QEBQZElementH limit = QEBQZConstraintIterator::Find(element, type);
+        return limit.IsNull() ? add_point(place, slack) : add(as<QEBQZConstraint>(limit).GetElem2(), slack).a;
+    };
+    if (drawn.is_line()) {
+        own.a = end_point(RelimitBegin, drawn.a);
+        own.b = end_point(RelimitEnd, drawn.b);
+    } else if (drawn.kind != simple_shape::form::other) {
+        own.a = own.b = add_point(drawn.a, slack);
+    }
+    if (drawn.kind == simple_shape::form::circle) {
+        own.radius = static_cast<int>(coordinates_.size());
+        coordinates_.push_back({drawn.radius, slack, drawn.radius});
+    }
+    body &added = bodies_.emplace_back(own);
+    added.may_move = slack > 0;
+    added.direction = added.may_move ? &added : nullptr;
+    body_of_.emplace(element.Get(), &added);
+    return added;
+}
+
+int drawing_fit::add_point(vector2 place, double slack) {
+    coordinates_.push_back({place.x, slack, place.x});
+    coordinates_.push_back({place.y, slack, place.y});
+    return static_cast<int>(coordinates_.size()) - 2;
+}
+
+/// A point has fewer, and repeats the first.
+std::array<int, 5> drawing_fit::coordinates_of(const body &own) {
+    return {own.a, own.a + 1, own.b, own.b + 1, own.radius < 0 ? own.a : own.radius};
+}
+
+/// The ends of a long line move far when it turns a little.
+void drawing_fit::loosen_ends(const body &line) {
+    for (const int i : coordinates_of(line))
+        if (double &slack = coordinates_[i].slack; slack > 0)
+            slack = std::max(slack, angular_tolerance_ * (line.shape.b - line.shape.a).length());
+}
+
+void drawing_fit::hold(body &held) {
+    held.may_move = false;
+    held.direction = nullptr;
+    if (held.is_known())
+        for (const int i : coordinates_of(held))
+            coordinates_[i].slack = 0;
+}
+
+simple_shape drawing_fit::present_shape(const body &own) const {
+    const auto point_at = [&](int i) {
+        return vector2{coordinates_[i].present, coordinates_[i + 1].present};
+    };
+    if (!own.is_known())
+        return {};
+    return {own.shape.kind, point_at(own.a), point_at(own.b),
+            own.radius < 0 ? 0.0 : coordinates_[own.radius].present};
+}
+
+// ==== What counts ====
+
+void drawing_fit::add_existing(const QEBQZConstraint &constraint) {
+    if (constraint.GetCstMode() == QEB2DCstMode::Measured)
+        return;
+    const QEB2DCstType type = constraint.GetCstType();
+    const bool is_directed = type == Distance || type == Length, is_limit = is_relimitation(type);
+    relation given{is_limit ? Coincidence : type, {}};
+    const QEBQZElementH elements[] = {constraint.GetElem1(), constraint.GetElem2(),
+                                      is_directed ? constraint.GetDirection() : constraint.GetElem3()};
+    for (int i = 0; i < 3; ++i)
+        given.ends[i] = elements[i].IsNull() ? nullptr : &body_of(elements[i]);
+
+    // A line goes along with the points that limit it, if it may.
+    if (is_limit && given.ends[0]->shape.is_line()) {
+        if (!given.ends[0]->may_move)
+            hold(*given.ends[1]);
+        return;
+    }
+    const bool are_known =
+        std::ranges::all_of(given.ends, [](const body *end) { return !end || end->is_known(); });
+    if (const auto value = drawn_gaps(given); value && are_known) {
+        // All has been solved, but a point may have been put on the end of an arc just now.
+        if (!is_limit)
+            given.value = *value;
+        relations_.push_back(given);
+        return;
+    }
+    // What it does is not known here, so all that it touches stays.
+    for (body *end : given.ends)
+        if (end)
+            hold(*end);
+}
+
+auto drawing_fit::drawn_gaps(const relation &given) const -> std::optional<gap_array> {
+    const auto shape = [&](int i) { return given.ends[i] ? given.ends[i]->shape : simple_shape(); };
+    return gaps_of(given.type, shape(0), shape(1), shape(2), tolerance_ / angular_tolerance_);
+}
+
+auto drawing_fit::present_gaps(const relation &given) const -> gap_array {
+    const auto shape = [&](int i) { return given.ends[i] ? present_shape(*given.ends[i]) : simple_shape(); };
+    gap_array gaps = *gaps_of(given.type, shape(0), shape(1), shape(2), tolerance_ / angular_tolerance_);
+    for (int k = 0; k < 3; ++k)
+        gaps[k] -= given.value[k];
+    return gaps;
+}
+
+/// Linear about the present places.
+auto drawing_fit::equations_of(const relation &given) -> std::array<equation, 3> {
+    std::vector<int> columns;
+    for (const body *end : given.ends)
+        if (end)
+            std::ranges::copy(coordinates_of(*end), std::back_inserter(columns));
+    std::ranges::sort(columns);
+    const auto repeated = std::ranges::unique(columns);
+    columns.erase(repeated.begin(), repeated.end());
+
+    std::array<equation, 3> made;
+    const gap_array now = present_gaps(given);
+    for (int k = 0; k < 3; ++k)
+        made[k].gap = now[k];
+    for (const int column : columns) {
+        coordinate &own = coordinates_[column];
+        if (own.slack == 0)
+            continue;
+        constexpr double step = 0.01; // of the slack, either way
+        const double present = own.present;
+        own.present = present - step * own.slack;
+        const gap_array before = present_gaps(given);
+        own.present = present + step * own.slack;
+        const gap_array after = present_gaps(given);
+        own.present = present;
+        for (int k = 0; k < 3; ++k)
+            if (const double factor = (after[k] - before[k]) / (2 * step); factor != 0.0) {
+                made[k].terms.emplace_back(column, factor);
+                made[k].gap -= factor * (present - own.drawn) / own.slack;
+            }
+    }
+    return made;
+}
+
+void drawing_fit::count(relation given) {
+    std::array<equation, 3> made = equations_of(given);
+    for (int k = 0; k < 3; ++k) {
+        given.is_new[k] = places_.sum_of(made[k].terms).error > least_freedom * tolerance_;
+        if (given.is_new[k])
+            places_.fix(std::move(made[k].terms), -made[k].gap);
+    }
+    relations_.push_back(given);
+}
+
+/// With equations that are made for the present places.
+void drawing_fit::solve_anew(double stiffness_of_radii) {
+    std::vector<double> stiffness(coordinates_.size(), 1.0);
+    for (const body &own : bodies_)
+        if (own.radius >= 0)
+            stiffness[own.radius] = stiffness_of_radii;
+    places_ = elastic_places(stiffness);
+
+    std::vector<equation> all;
+    for (const relation &given : relations_) {
+        std::array<equation, 3> made = equations_of(given);
+        for (int k = 0; k < 3; ++k)
+            if (given.is_new[k] && !made[k].terms.empty())
+                all.push_back(std::move(made[k]));
+    }
+    // In this order they fill the system the least.
+    std::ranges::stable_sort(all, {}, [](const equation &made) { return made.terms.front().first; });
+    for (equation &made : all)
+        places_.fix(std::move(made.terms), -made.gap);
+}
+
+double drawing_fit::follow_places() {
+    const std::vector<double> moved = places_.likeliest();
+    double farthest = 0;
+    for (std::size_t i = 0; i < moved.size(); ++i) {
+        coordinate &own = coordinates_[i];
+        const double before = std::exchange(own.present, own.drawn + own.slack * moved[i]);
+        farthest = std::max(farthest, std::abs(own.present - before));
+    }
+    for (body &own : bodies_)
+        own.shape = present_shape(own);
+    return farthest;
+}
+
+void drawing_fit::update() {
+    follow_places();
+    solve_anew(1);
+    // So seldom that all updates together cost little more than the last.
+    next_update_ = relations_.size() + relations_.size() / 16;
+}
+
+} // namespace sketch_solver
