@@ -11,8 +11,6 @@ namespace {
 /// The newest stamp of any element. It starts above the stamp 0, which must count as old.
 unsigned long newest_stamp = 1;
 
-unsigned long links_removed = 0;
-
 QEBQZEventType merged(QEBQZEventType pending, QEBQZEventType event) {
     using enum QEBQZEventType;
     const auto [lesser, greater] = std::minmax(pending, event);
@@ -115,8 +113,6 @@ unsigned long QEBQZElement::GetTimeStamp() const { return _stamp; }
 
 unsigned long QEBQZElement::_NextStamp() { return ++newest_stamp; }
 
-unsigned long QEBQZElement::_LinksRemoved() { return links_removed; }
-
 void QEBQZElement::SetUpToDate() {
     if (_stamp < newest_stamp)
         _stamp = ++newest_stamp;
@@ -169,7 +165,6 @@ void QEBQZElement::RemoveLink(const QEBQZLinkH &link) {
     if (link->_owner.Get() != this || !_links.holds(*link.Get(), &QEBQZLink::_place_at_owner))
         return;
     _links.remove(*link.Get(), &QEBQZLink::_place_at_owner);
-    ++links_removed;
     link->Release();
 }
 

@@ -79,8 +79,6 @@ public:
 
     /// Lets a search between two elements start from the one with fewer links.
     int NumberOfLinks() const { return _links.size(); }
-    /// How many links any elements have lost. While that stays the same, what was linked still is.
-    SKETCH_SOLVER_INTERNAL static unsigned long _LinksRemoved();
 
 protected:
     /// Joins the end of `work_set`. If that is not a work set which is alive, the element has none.

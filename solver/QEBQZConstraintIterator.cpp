@@ -2,7 +2,6 @@
 
 #include "model/QEBQZGeometry.h"
 #include "solver/element_queries.h"
-#include "solver/implied_relations.h"
 
 #include <algorithm>
 #include <unordered_map>
@@ -40,6 +39,16 @@ int number_of_elements(const QEBQZElement &constraint) {
     if (constraint.IsKindOf(QEBQZConstraint3_Type))
         return 3;
     return constraint.IsKindOf(QEBQZConstraint2_Type) ? 2 : 1;
+}
+
+/// Whether a constraint of type `present` can be one step of a chain that implies `wanted`.
+bool passes_on(QEB2DCstType present, QEB2DCstType wanted) {
+    using enum QEB2DCstType;
+    const auto is_directional = [](QEB2DCstType type) {
+        return type == Parallelism || type == Perpendicularity;
+    };
+    return present == wanted || (is_directional(wanted) &&
+                                 (is_directional(present) || present == Distance || present == Coincidence));
 }
 
 } // namespace
@@ -93,7 +102,19 @@ int QEBQZConstraintIterator::AreConstrained(const QEBQZElementH &element, const 
 
 int QEBQZConstraintIterator::ImplicitConstraint(const QEBQZElementH &from, const QEBQZElementH &to,
                                                 QEB2DCstType type) {
-    return implied_relations().relate(from, to, type);
+    if (from.IsNull() || to.IsNull())
+        return 0;
+    std::vector<const QEBQZElement *> in_order{from.Get()};
+    std::unordered_set<const QEBQZElement *> reached{from.Get()};
+    for (std::size_t next = 0; next < in_order.size() && !reached.contains(to.Get()); ++next)
+        for (QEBQZConstraintIterator constraint(in_order[next]); constraint();) {
+            if (!passes_on(constraint->GetCstType(), type))
+                continue;
+            for (const QEBQZElement *element : {constraint->GetElem1().Get(), constraint->GetElem2().Get()})
+                if (element && reached.insert(element).second)
+                    in_order.push_back(element);
+        }
+    return reached.contains(to.Get());
 }
 
 int QEBQZConstraintIterator::IsPointIsolated(const QEBQZGeometryH &point) {

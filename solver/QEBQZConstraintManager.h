@@ -4,7 +4,6 @@
 #include "model/QEBQZMathTransformation.h"
 #include "model/QEBQZModel.h"
 #include "solver/element_queries.h"
-#include "solver/implied_relations.h"
 #include "solver/procedural_curves.h"
 
 #include <deque>
@@ -109,10 +108,6 @@ public:
 
     // ==== Proposals of the engine ====
 
-    /// Whether a proposed constraint would only repeat others.
-    bool IsImplied(const QEBQZElementH &first, const QEBQZElementH &second, QEB2DCstType type) {
-        return _implied_relations.relate(first, second, type);
-    }
     /// Gives a constraint its node at once: the engine takes it only while it is proposing it.
     void TakeProposal(const QEBQZElementH &constraint);
     /// Creates the constraints that two or three geometries already satisfy within the tolerances.
@@ -235,7 +230,6 @@ private:
     /// The answer of the last solve, which stands for as long as the sketch does not change.
     HRESULT _verdict = S_OK;
     sketch_solver::procedural_curves _procedural_curves;
-    sketch_solver::implied_relations _implied_relations;
 
     drag_group _group;
     const QEBListValQEBQZGeometryH *_autodimension_list = nullptr;

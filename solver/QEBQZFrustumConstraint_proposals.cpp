@@ -146,7 +146,7 @@ void CreateAutomaticConstraint(dimension_type_code engine_type, double *value, p
     QEBQZConstraintManager *manager = QEBQZConstraintManager::Current();
     const auto type = single_type_of(engine_type);
     const QEBQZElementH first = element_of(end1.element), second = element_of(end2.element);
-    if (!manager || !type || (type == Perpendicularity && manager->IsImplied(first, second, *type)))
+    if (!manager || !type || (type == Perpendicularity && search::ImplicitConstraint(first, second, *type)))
         return;
 
     const QEBQZConstraintH constraint = QEBQZConstraintFactory::Create(
@@ -225,7 +225,7 @@ void QEBQZFrustumConstraint::deduced_class(dimension_type_code engine_type, int 
     }
     for (std::size_t i = 1; i < members.size(); ++i) {
         const auto implies = [&](void *earlier) {
-            return manager->IsImplied(element_of(earlier), element_of(members[i]), *type);
+            return search::ImplicitConstraint(element_of(earlier), element_of(members[i]), *type);
         };
         if (std::ranges::none_of(members.first(i), implies))
             relate(*manager, element_of(members.front()), members[i], *type);

@@ -1,7 +1,5 @@
 #include "tests/solver/host_sketch.h"
 
-#include "solver/implied_relations.h"
-
 #include <cmath>
 
 namespace sketch_solver::testing_host {
@@ -116,17 +114,6 @@ TEST_F(search, follows_chains_that_imply_a_direction) {
     EXPECT_TRUE(Iterator::ImplicitConstraint(first, third, Parallelism));
     EXPECT_FALSE(Iterator::ImplicitConstraint(first, third, Distance));
     EXPECT_FALSE(Iterator::ImplicitConstraint(first, horizontal(), Parallelism));
-}
-
-TEST_F(search, forgets_a_chain_when_one_of_its_constraints_goes) {
-    const auto first = line({0, 0}, {1, 0}), second = line({0, 0}, {0, 1}), third = line({2, 0}, {2, 1});
-    relate(Perpendicularity, first, second);
-    sketch_solver::implied_relations implied;
-    EXPECT_FALSE(implied.relate(first, third, Parallelism));
-    QEBQZElementH link = relate(Parallelism, second, third);
-    EXPECT_TRUE(implied.relate(first, third, Parallelism));
-    link.Erase();
-    EXPECT_FALSE(implied.relate(first, third, Parallelism));
 }
 
 TEST_F(search, sorts_constraints_into_those_inside_a_group_and_those_that_leave_it) {
