@@ -114,6 +114,34 @@ void find_link_of_hub(benchmark::State &state) {
     QEBQZCloseModel(model);
 }
 
+/// Square pads in a grid, as a file brings them: nearly every pair of lines is parallel or at right angles.
+void search_pads(benchmark::State &state) {
+    for (auto _ : state) {
+        state.PauseTiming();
+        QEBQZModelH model = QEBQZOpenModel(1500, 1500, nullptr);
+        QEBQZEditor editor(model);
+        QEBListValQEBQZGeometryH sides;
+        for (int i = 0; i < size_of(state); ++i) {
+            const QEBQZMathPoint corner(2.54 * (i / 4 % 25), 2.54 * (i / 100));
+            const QEBQZMathPoint corners[] = {corner, corner + QEBQZMathVector(1.5, 0),
+                                              corner + QEBQZMathVector(1.5, 1.5),
+                                              corner + QEBQZMathVector(0, 1.5)};
+            QEBQZLineBdH side;
+            side.Create(model);
+            side->SetEndPoints(corners[i % 4], corners[(i + 1) % 4]);
+            sides.Append(side);
+        }
+        const double tolerance = 1e-3, angular_tolerance = 1e-4;
+        state.ResumeTiming();
+        if (editor.DeduceConstraints({}, {}, sides, &tolerance, &angular_tolerance,
+                                     DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS) != S_OK)
+            state.SkipWithError("the constraints do not hold");
+        state.PauseTiming();
+        QEBQZCloseModel(model);
+        state.ResumeTiming();
+    }
+}
+
 void sizes(benchmark::internal::Benchmark *runs) {
     runs->Arg(100)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 }
@@ -122,6 +150,7 @@ BENCHMARK_CAPTURE(staircase_through_engine, cached, GRX_OP_CACHE_FRUSTUM_ON)->Ap
 BENCHMARK_CAPTURE(staircase_through_engine, uncached, GRX_OP_CACHE_FRUSTUM_OFF)->Apply(sizes);
 BENCHMARK(find_link_of_hub)->Arg(1000)->Arg(100000);
 BENCHMARK(staircase_through_editor)->Apply(sizes);
+BENCHMARK(search_pads)->Arg(300)->Arg(1500)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(close_staircase, editor_first, true)->Apply(sizes);
 BENCHMARK_CAPTURE(close_staircase, model_first, false)->Apply(sizes);
 
