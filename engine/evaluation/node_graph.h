@@ -460,9 +460,6 @@ private:
     /// Places nothing in closed form.
     bool partition_as_one_system(bool analyse = false);
     bool leaves_choice(listed_geometries listed, int freedoms_taken);
-    /// Makes one system of what a drag leaves a choice for. Whatever that does not take is still to be
-    /// planned.
-    bool partition_to_change_least(listed_geometries listed);
 
     // Rules (node_graph_rules.cpp)
 
@@ -494,8 +491,8 @@ private:
     bool is_worth_one_system(listed_geometries listed);
     template <class Test>
     bool has_any_geometry(const Test &test);
-    /// Whether the step has turned a tangency over, or left next to nothing of a radius.
-    bool spoils_figure(listed_geometries listed);
+    /// Whether the step has turned a tangency over.
+    bool spoils_figure();
     std::optional<double> try_other_plan(listed_geometries listed, const drag_settings &settings,
                                          report_basis basis, double missed);
     bool change_plan(listed_geometries listed, const drag_settings &settings, report_basis basis,

@@ -15,7 +15,6 @@
 #include "engine/rules/connections/figure_searches.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <limits>
 #include <ranges>
@@ -121,23 +120,6 @@ bool has_collapsed(const g_node &geometry) {
         return false;
     const evaluation_mode_scope before_the_stage(MODE_DRAWN);
     return !is_tiny();
-}
-
-std::array<double, 2> radii_of(const solve_geometry &shape) {
-    if (shape.kind == GRX_ELLIPSE)
-        return {shape.ellipse_major_radius(), shape.ellipse_minor_radius()};
-    return {shape.circle_radius(), shape.circle_radius()};
-}
-
-/// Whether the present stage has left next to nothing of a radius.
-bool has_withered(const g_node &geometry) {
-    constexpr double least_share = 0.1;
-    if (!geometry.is_kind(GRX_CIRCLE, GRX_ELLIPSE))
-        return false;
-    const auto [first, second] = radii_of(*geometry.shape);
-    const evaluation_mode_scope before_the_stage(MODE_DRAWN);
-    const auto [first_before, second_before] = radii_of(*geometry.shape);
-    return first < least_share * first_before || second < least_share * second_before;
 }
 
 /// Whether the present stage has taken it farther than any model is wide, as the corner of two tangents that
@@ -518,13 +500,11 @@ bool node_graph::has_any_geometry(const Test &test) {
     return found;
 }
 
-bool node_graph::spoils_figure(listed_geometries listed) {
+bool node_graph::spoils_figure() {
     for (const d_node *dimension : in_focus<d_node>(application_d_list))
         if (has_changed_sides(*dimension))
             return true;
-    // Only a gentle pull keeps it larger.
-    return !solves_as_one_system(drag_plan_) && has_any_geometry(has_withered) &&
-           leaves_choice(listed, freedoms_of_a_pull);
+    return false;
 }
 
 std::optional<double> node_graph::try_other_plan(listed_geometries listed, const drag_settings &settings,
@@ -629,7 +609,7 @@ std::optional<double> node_graph::solve_drag(listed_geometries listed, const dra
     check_results(STAGE_FIRST);
 
     double missed = is_impossible_step(listed) ? std::numeric_limits<double>::infinity()
-                    : spoils_figure(listed)    ? miss_when_spoilt()
+                    : spoils_figure()          ? miss_when_spoilt()
                                                : 0.0;
     for (const listed_geometry &entry : listed)
         missed = std::hypot(missed, miss_of(entry));

@@ -110,13 +110,6 @@ bool is_small(const node_graph &graph) {
            most_nodes;
 }
 
-std::vector<g_node *> members_of(const node_list &list) {
-    std::vector<g_node *> members;
-    for (g_node *geometry : list.members<g_node>())
-        members.push_back(geometry);
-    return members;
-}
-
 } // namespace
 
 bool node_graph::distribute(listed_geometries listed) {
@@ -134,9 +127,6 @@ bool node_graph::distribute(listed_geometries listed) {
     if (drags_against_fixed)
         nudge_listed(listed);
 
-    // An iteration finds the freedoms where they really are. What it does not take is left for the levels.
-    if (is_dragging() && solves_as_one_system(drag_plan_) && !partition_as_one_system())
-        return false;
     iterates_loose_ = false;
     if (drag_plan_ == drag_plan::least_change && !leaves_choice(listed, freedoms_of_a_point)) {
         drag_plan_ = drag_plan::held;
@@ -145,7 +135,8 @@ bool node_graph::distribute(listed_geometries listed) {
         iterates_loose_ = balance_.geometry_freedoms - balance_.constrained_freedoms > freedoms_of_a_point &&
                           (solve_mode_ == GRX_MINIMUM_MOVE_SOLVE || !is_small(*this));
     }
-    if (drag_plan_ == drag_plan::least_change && !partition_to_change_least(listed))
+    // An iteration finds the freedoms where they really are. What it does not take is left for the levels.
+    if (is_dragging() && drag_plan_ != drag_plan::held && !partition_as_one_system())
         return false;
     // In a drag, what is left over may yet be solved when the dragged geometry is loosened.
     if (!partition_levels(!is_dragging() || listed.empty()))
@@ -196,7 +187,7 @@ bool node_graph::partition_levels(bool analyse) {
 bool node_graph::leaves_choice(listed_geometries listed, int freedoms_taken) {
     const bool follows_no_weights =
         solve_mode_ == GRX_STANDARD_SOLVE || solve_mode_ == GRX_MINIMUM_MOVE_SOLVE;
-    if (kind_ != KIND_FULL_DRAG || !follows_no_weights || !application_e_list.empty() ||
+    if (kind_ != KIND_FULL_DRAG || !follows_no_weights ||
         balance_.geometry_freedoms - balance_.constrained_freedoms <= freedoms_taken ||
         std::ranges::none_of(listed, [](const listed_geometry &entry) { return entry.geometry->is_point(); }))
         return false;
@@ -208,20 +199,6 @@ bool node_graph::leaves_choice(listed_geometries listed, int freedoms_taken) {
                                   geometry.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE));
     });
     return are_plain;
-}
-
-bool node_graph::partition_to_change_least(listed_geometries listed) {
-    const std::vector<g_node *> in_order = members_of(unknown_list);
-    if (!partition_as_one_system())
-        return false;
-    // What no system takes is constructed, as if nobody had tried.
-    for (g_node *geometry : std::views::reverse(in_order))
-        if (geometry->owner() == &unresolved_list)
-            geometry->move_to_list(&unknown_list);
-    for (const listed_geometry &entry : listed)
-        if (entry.geometry->record_flag() == DRAG_TIE_LOOSENED)
-            entry.geometry->drag->role = DRAG_TIE_NONE;
-    return true;
 }
 
 bool node_graph::partition_as_one_system(bool analyse) {

@@ -2,6 +2,7 @@
 // values and as it was before anybody gave them.
 
 #include "tests/dragging/sketch_files.h"
+#include "tests/support/large_sketches.h"
 #include "tests/support/measures.h"
 
 namespace sketch_solver::test {
@@ -117,6 +118,23 @@ TEST(move, takes_a_point_to_where_a_drag_can_take_it) {
             drawing.undo(GRX_UNDO_TO_INITIAL);
         }
     });
+}
+
+/// Who selects many edges one by one leaves out the corners, and no point of an edge can be pulled.
+TEST(move, takes_many_edges_along_without_their_corners) {
+    sketch drawing;
+    draw_staircase(drawing, 20);
+    std::vector<geometry *> edges;
+    for (geometry &g : drawing.geometries()) {
+        if (g.fixed_at)
+            drawing.fix(g);
+        if (g.kind == GRX_LINE)
+            edges.push_back(&g);
+    }
+    drawing.engine().evaluate();
+    const std::vector<figure> before = figures_of(drawing);
+    EXPECT_NE(move(drawing, edges, GRX_STANDARD_SOLVE), GRX_M_AND_E_FAILED);
+    EXPECT_EQ(misplaced(drawing, shifted(before), drawing.tolerance()), "");
 }
 
 } // namespace
