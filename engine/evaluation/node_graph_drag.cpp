@@ -178,7 +178,7 @@ double miss_of(const listed_geometry &entry) {
 }
 
 /// Whether it has given up its place for a direction that the sketch gives anyway.
-bool is_held_in_vain(const g_node &dragged) { return dragged.record_flag() == DRAG_TIE_LOOSENED; }
+bool is_held_in_vain(const g_node &dragged) { return dragged.drag_tie() == DRAG_TIE_IN_VAIN; }
 
 bool move_as_one(listed_geometries listed) {
     const auto differ = [](const listed_geometry &one, const listed_geometry &next) {
@@ -433,7 +433,7 @@ bool node_graph::plan_drag(listed_geometries listed, const drag_settings &settin
     for (const listed_geometry &entry : listed)
         entry.geometry->set_drag_code(entry.type);
     if (holds_place_only)
-        listed.front().geometry->drag->role = DRAG_TIE_LOOSENED;
+        listed.front().geometry->drag->role = DRAG_TIE_IN_VAIN;
     if ((plan != drag_plan::carried && !distribute(listed)) || check_abort()) {
         for (const listed_geometry &entry : listed)
             entry.geometry->end_drag();

@@ -21,9 +21,11 @@ enum drag_record_code : int {
 
 /// The part that a node plays in the ties of a drag.
 enum drag_tie_role : int {
-    DRAG_TIE_NONE = 0,
-    DRAG_TIE_LOOSENED = 1, ///< a handle that the relaxation has weakened once
-    DRAG_TIE_JOINED = 2,   ///< joined by a tie or by the drag constraint
+    DRAG_TIE_NONE,
+    DRAG_TIE_JOINED,   ///< joined by a tie or by the drag constraint
+    DRAG_TIE_LAST_TRY, ///< a direction handle that goes if the plan cannot use it this time either
+    DRAG_TIE_IN_VAIN,  ///< dragged geometry that gave up its place for a direction that is given anyway
+    DRAG_TIE_PULLED,   ///< dragged geometry without a place to hold: solving moves it, and never the drag
 };
 
 /// The answer of one step of loosening a dragged geometry.

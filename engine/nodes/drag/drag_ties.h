@@ -62,7 +62,7 @@ public:
     /// Whether a hold on the direction would only be in the way of the place. It may take a whole plan to
     /// see.
     bool has_given_direction() const {
-        return record.role == DRAG_TIE_LOOSENED || direction_fixed_by_links(direction_links::certain);
+        return record.role == DRAG_TIE_IN_VAIN || direction_fixed_by_links(direction_links::certain);
     }
 
 private:

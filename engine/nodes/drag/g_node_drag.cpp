@@ -104,9 +104,9 @@ void place_position_handle(solve_geometry &handle, const solve_geometry &dragged
 
 /// Brings the handles to the geometry as it now lies.
 void place_drag_handles(const g_node &geometry, drag_type type) {
-    if (g_node *handle = geometry.record_node())
+    if (g_node *handle = geometry.position_handle())
         place_position_handle(*handle->shape, *geometry.shape, type);
-    if (g_node *handle = geometry.record_partner())
+    if (g_node *handle = geometry.direction_handle())
         make_parallel(*handle->shape, *geometry.shape, SAME_LEFT);
 }
 
@@ -142,21 +142,22 @@ void apply_motion(g_node &geometry, drag_type type, const transform &motion, boo
         return set->apply_drag(type, motion, std::nullopt, false);
 
     transform before = geometry.shape->selected_transform();
-    const bool is_pulled =
-        !geometry.record_node() && !geometry.is_held() && geometry.record_flag() == DRAG_TIE_LOOSENED;
-    if (!set && !geometry.record_node() && !geometry.record_partner() && !is_pulled)
+    const bool is_left_to_solving =
+        !geometry.position_handle() && !geometry.is_held() &&
+        (geometry.drag_tie() == DRAG_TIE_PULLED || geometry.drag_tie() == DRAG_TIE_IN_VAIN);
+    if (!set && !geometry.position_handle() && !geometry.direction_handle() && !is_left_to_solving)
         move_glued_geometry(geometry, motion, is_listed);
     geometry.set_transform_for_mode(motion);
     place_drag_handles(geometry, type);
     // With a position handle only the handles move; solving lets the geometry follow as far as it can. But
     // nothing keeps a line from sliding along itself, and it takes along what lies on it.
-    if (geometry.is_line() && geometry.record_node() && !set) {
+    if (geometry.is_line() && geometry.position_handle() && !set) {
         const vector2 moved = geometry.shape->line_point();
         geometry.set_transform_for_mode(before);
         const vector2 along = geometry.shape->line_direction();
         before.translate(dot(moved - geometry.shape->line_point(), along) * along);
     }
-    if (geometry.record_node() || set || is_pulled)
+    if (geometry.position_handle() || set || is_left_to_solving)
         geometry.set_transform_for_mode(before);
     geometry.mark_scale_dependent();
 }
@@ -181,13 +182,13 @@ void prepare_pull(g_node &dragged) {
     if (moves_by_transform(ties.record.type))
         ties.pull();
     if (!ties.record.position_handle)
-        ties.record.role = DRAG_TIE_LOOSENED;
+        ties.record.role = DRAG_TIE_PULLED;
     if (changes_radius(ties.record.type))
         ties.make_drag_radius();
 }
 
 bool is_pulled(const g_node &dragged) {
-    if (const g_node *handle = dragged.record_node())
+    if (const g_node *handle = dragged.position_handle())
         for (const link_end *end : handle->links.all())
             if (end->dimension()->always_satisfied())
                 return true;
@@ -247,7 +248,7 @@ void g_node::prepare_drag() {
 
 void g_node::seat_drag_handles() {
     place_drag_handles(*this, drag_type());
-    for (g_node *handle : {record_node(), record_partner()}) {
+    for (g_node *handle : {position_handle(), direction_handle()}) {
         if (handle) {
             handle->refresh_shape();
             handle->reset_transforms();

@@ -216,8 +216,8 @@ private:
         }
         if (!direction_handle_link())
             return DRAG_NOTHING_TO_RELAX;
-        // The direction is tried once more, as a loosened tie, before it goes.
-        if (std::exchange(record.direction_handle->drag->role, DRAG_TIE_LOOSENED) != DRAG_TIE_LOOSENED)
+        // The direction is tried once more before it goes.
+        if (std::exchange(record.direction_handle->drag->role, DRAG_TIE_LAST_TRY) != DRAG_TIE_LAST_TRY)
             return DRAG_RELAXED;
         relax_direction();
         return try_place_alone();
@@ -227,7 +227,7 @@ private:
     /// the line is planned, only another plan can tell.
     drag_relaxation try_place_alone() {
         if (geometry.status == RESOLVED) {
-            record.role = DRAG_TIE_LOOSENED;
+            record.role = DRAG_TIE_IN_VAIN;
             return DRAG_FULLY_RELAXED;
         }
         tie_to_point_handle();
@@ -253,7 +253,6 @@ private:
         record.position_handle->rigid_label = graph.new_rigid_label();
         retire_handle();
         tie_to_point_handle();
-        record.position_handle->drag->role = DRAG_TIE_LOOSENED;
         return DRAG_RELAXED;
     }
 

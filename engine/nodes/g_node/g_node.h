@@ -563,10 +563,10 @@ public:
     void set_drag_code(::sketch_solver::drag_type type) { make_drag_record().type = type; }
     ::sketch_solver::drag_type drag_type() const { return drag ? drag->type : GRX_DT_NONE; }
     drag_record_code record_code() const { return drag ? drag->code : DRAG_RECORD_NONE; }
-    drag_tie_role record_flag() const { return drag ? drag->role : DRAG_TIE_NONE; }
-    /// The position handle and the direction handle; null when there is none.
-    g_node *record_node() const { return drag ? drag->position_handle : nullptr; }
-    g_node *record_partner() const { return drag ? drag->direction_handle : nullptr; }
+    drag_tie_role drag_tie() const { return drag ? drag->role : DRAG_TIE_NONE; }
+    /// The fixed nodes that it follows; null when there are none.
+    g_node *position_handle() const { return drag ? drag->position_handle : nullptr; }
+    g_node *direction_handle() const { return drag ? drag->direction_handle : nullptr; }
 
     /// The radius that a drag of this type changes; none when the node has no such radius.
     std::optional<double> dragged_radius(::sketch_solver::drag_type type) const;

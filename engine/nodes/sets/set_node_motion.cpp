@@ -198,11 +198,11 @@ void set_node::apply_drag(::sketch_solver::drag_type type, const transform &moti
         return;
 
     const transform target = current_transform_with(*shape, motion);
-    if (g_node *handle = record_partner()) {
+    if (g_node *handle = direction_handle()) {
         const vector2 direction = target.rotate_direction(drag->direction_source->shape->direction(false));
         make_parallel(*handle->shape, solve_line({}, direction), SAME_LEFT);
     }
-    if (g_node *handle = record_node()) {
+    if (g_node *handle = position_handle()) {
         const vector2 place = target.apply_to_point(drag->origin_point->shape->raw_position());
         handle->shape->translate_current(place - handle->shape->position());
     } else {

@@ -130,7 +130,7 @@ public:
         if (judged == analysis_result::refused) {
             if (cluster.pass == cluster_pass::thorough)
                 for (const g_node *shifted : redundancy_analysis(stepper).held_in_vain())
-                    shifted->drag->role = DRAG_TIE_LOOSENED;
+                    shifted->drag->role = DRAG_TIE_IN_VAIN;
             return judged;
         }
         return cluster.redundant_freedoms() > 0 && redundancy_analysis(stepper).implies_drag_hold()

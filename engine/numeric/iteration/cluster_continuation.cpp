@@ -75,7 +75,7 @@ private:
 
     /// The distance that keeps a dragged position on a line or a circle; null when there is none.
     static link_end *guide_of(const g_node &geometry) {
-        if (!geometry.record_node() || !geometry.is_point_like())
+        if (!geometry.position_handle() || !geometry.is_point_like())
             return nullptr;
         for (link_end *end : geometry.links.enabled())
             if (const d_node &connection = *end->dimension(); connection.measure_type() == GRX_DISTANCE &&

@@ -13,7 +13,7 @@ using geometry_group = std::vector<g_node *>;
 /// The fixed line that keeps a dragged geometry from turning, until the drag has to let go of it. Nothing may
 /// be concluded from where it lies.
 inline bool is_drag_handle(const g_node &geometry) {
-    return geometry.is_temporary() && geometry.record_flag() == DRAG_TIE_JOINED;
+    return geometry.is_temporary() && geometry.drag_tie() == DRAG_TIE_JOINED;
 }
 
 /// Each from the back of its list to the front.
