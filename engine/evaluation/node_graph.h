@@ -9,6 +9,7 @@
 #include "engine/evaluation/balance_record.h"
 #include "engine/evaluation/drag_cache.h"
 #include "engine/evaluation/drag_focus.h"
+#include "engine/evaluation/drag_plan.h"
 #include "engine/evaluation/evaluation_request.h"
 #include "engine/evaluation/moved_component.h"
 #include "engine/graph/d_node.h"
@@ -34,23 +35,6 @@ enum reset_option : unsigned {
     RESET_FORCE = 4,              ///< also when not evaluated: an evaluation has stopped half way
     RESET_CLEAR_CHANGE_MARKS = 8, ///< forget what the application has marked as changed
 };
-
-/// What the plan of a drag does with the dragged geometry.
-enum class drag_plan {
-    carried,      ///< moves it by its motion, as all that is free does, and solves nothing
-    least_change, ///< holds it at its targets, and of the solutions takes the one that changes the least
-    held,         ///< holds it at its targets, and loosens it as far as the count of freedoms demands
-    held_as_one_system, ///< the same, with all that hangs on it solved together
-    pulled,             ///< pulls it towards them, in one system with all that hangs on it
-    pulled_gently       ///< the same, and changes the least that brings it as near to them
-};
-
-constexpr bool pulls(drag_plan plan) { return plan == drag_plan::pulled || plan == drag_plan::pulled_gently; }
-
-/// Whether it places nothing in closed form that an iteration can take.
-constexpr bool solves_as_one_system(drag_plan plan) {
-    return plan == drag_plan::held_as_one_system || pulls(plan);
-}
 
 /// The answer of one drag call for one partition.
 struct drag_outcome {
@@ -165,14 +149,14 @@ public:
     /// Makes sure that the disturbed solution which trials compare with exists.
     void perturb_solve();
     /// Clusters take the solution that changes the least since the drag began.
-    bool changes_least_in_drag() const {
-        return is_dragging() &&
-               (drag_plan_ == drag_plan::least_change || drag_plan_ == drag_plan::pulled_gently);
-    }
-    /// A drag leaves a choice, but not in a figure that can be made to change the least.
-    bool iterates_loose_in_drag() const { return is_dragging() && iterates_loose_; }
+    bool changes_least_in_drag() const { return is_dragging() && changes_least(drag_plan_); }
+    /// A drag leaves to an iteration what could only be constructed from neighbours that are loose
+    /// themselves.
+    bool iterates_loose_in_drag() const { return is_dragging() && drag_plan_ == drag_plan::held_nearby; }
     /// A drag solves all that is dragged in one system with the rest.
     bool pulls_in_drag() const { return is_dragging() && pulls(drag_plan_); }
+    /// What the last step of a drag went through; the last entry stands.
+    std::span<const drag_attempt> drag_attempts() const { return drag_attempts_; }
     /// The plan takes the dragged geometries for one rigid body, so that no trial can tell what ties them.
     bool drags_several_as_one() const;
 
@@ -314,6 +298,13 @@ private:
         for_each_in(planned_by_age(), operation);
     }
 
+    template <class Test>
+    bool has_any_geometry(const Test &test) {
+        bool found = false;
+        sweep_geometry([&](const g_node &geometry) { found = found || test(geometry); });
+        return found;
+    }
+
     /// The dimensions of the application and of the evaluation.
     template <class Operation>
     void for_each_dimension(Operation &&operation) {
@@ -431,8 +422,8 @@ private:
     // Listed geometry (node_graph_moves.cpp)
 
     /// `make_drag_step`, but what cannot turn as asked goes only as far as its middle would.
-    std::optional<double> drag_as_far_as_it_turns(listed_geometries listed, const drag_settings &settings,
-                                                  bool continues, report_basis basis);
+    drag_ending drag_as_far_as_it_turns(listed_geometries listed, const drag_settings &settings,
+                                        bool continues, report_basis basis);
     bool move_each(listed_geometries listed, std::span<const listed_move> moves, solve_mode mode);
     bool move_by_dragging(listed_geometries listed, solve_mode mode);
     bool evaluate_from_result(listed_geometries listed, bool stays);
@@ -459,7 +450,6 @@ private:
     bool partition_levels(bool analyse);
     /// Places nothing in closed form.
     bool partition_as_one_system(bool analyse = false);
-    bool leaves_choice(listed_geometries listed, int freedoms_taken);
 
     // Rules (node_graph_rules.cpp)
 
@@ -478,34 +468,49 @@ private:
     void nudge_listed(listed_geometries listed);
     /// Loosens the dragged geometries, the last one first, until the plan is complete.
     void distribute_drag(listed_geometries listed);
-    /// Answers as `solve_drag` does. A step that cannot be made is taken back.
-    std::optional<double> make_drag_step(listed_geometries listed, const drag_settings &settings,
-                                         bool continues, report_basis basis);
+    /// A step that cannot be made is taken back.
+    drag_ending make_drag_step(listed_geometries listed, const drag_settings &settings, bool continues,
+                               report_basis basis);
     bool continues_drag(listed_geometries listed, const drag_settings &settings) const;
     report_basis resume_drag();
     /// With `past` it is made where the drag began.
-    bool plan_drag(listed_geometries listed, const drag_settings &settings, drag_plan plan,
-                   const drag_history *past = nullptr);
-    bool asks_for_other_plan(listed_geometries listed, double missed);
+    bool plan_drag(listed_geometries listed, drag_plan plan, const drag_history *past = nullptr);
+    bool change_plan(listed_geometries listed, report_basis basis, drag_plan plan);
+    void show_motions_in_plan();
+    drag_attempt solve_drag(listed_geometries listed);
+    bool carry(listed_geometries listed);
+    void take_step_back();
+    void perturb_drag_targets();
+    bool scan_drag(listed_geometries listed);
+    void reset_for_drag(listed_geometries listed, evaluation_mode mode, solve_stage stage);
+
+    // Which plans a step goes through (node_graph_drag_plans.cpp)
+
+    std::optional<drag_plan> next_drag_plan(listed_geometries listed);
+    drag_plan first_drag_plan(listed_geometries listed);
+    drag_plan first_solving_plan(listed_geometries listed);
+    drag_plan holding_plan(listed_geometries listed);
+    drag_plan pulling_plan(listed_geometries listed);
+
+    // What decides about them (node_graph_drag_questions.cpp)
+
     bool can_be_carried(listed_geometries listed);
+    bool takes_long_to_hold(listed_geometries listed);
+    bool leaves_bare_line_behind(listed_geometries listed);
+    bool could_do_better(listed_geometries listed, drag_ending ending);
     bool is_worth_one_system(listed_geometries listed);
-    template <class Test>
-    bool has_any_geometry(const Test &test);
+    bool leaves_choice(listed_geometries listed, int freedoms_taken);
+    bool might_throw_far();
+    int count_freedoms();
+    bool is_small() const;
+
+    // What a step has done (node_graph_drag_checks.cpp)
+
+    drag_attempt judge_drag_step(listed_geometries listed);
+    bool has_collapsed_circle();
     /// Whether the step has turned a tangency over.
     bool spoils_figure();
-    std::optional<double> try_other_plan(listed_geometries listed, const drag_settings &settings,
-                                         report_basis basis, double missed);
-    bool change_plan(listed_geometries listed, const drag_settings &settings, report_basis basis,
-                     drag_plan plan);
-    void show_motions_in_plan();
     bool is_impossible_step(listed_geometries listed);
-    void take_step_back();
-    /// Answers 0, or infinity when that breaks a connection.
-    double carry(listed_geometries listed, const drag_settings &settings);
-    std::optional<double> solve_drag(listed_geometries listed, const drag_settings &settings);
-    void perturb_drag_targets();
-    bool scan_drag(listed_geometries listed, bool one_matrix);
-    void reset_for_drag(listed_geometries listed, evaluation_mode mode, solve_stage stage);
 
     dimension_system_impl &instance_;
     solving_context context_;
@@ -537,9 +542,9 @@ private:
     drag_cache drag_cache_; ///< also tells whether the present drag moves everything by one matrix
     std::optional<drag_focus> drag_focus_; ///< of the last scan
     drag_plan drag_plan_ = drag_plan::held;
-    bool iterates_loose_ = false;
-    bool has_chosen_drag_plan_ = false; ///< the other one has done worse in this drag
-    int quiet_drag_steps_ = 0;          ///< solved in a row, with nothing else done to the partition
+    std::vector<drag_attempt> drag_attempts_; ///< of the last step
+    bool keeps_drag_plan_ = false;            ///< another one has done worse in this drag
+    int quiet_drag_steps_ = 0;                ///< solved in a row, with nothing else done to the partition
     bool is_narrowed_ = false;
 };
 

@@ -16,8 +16,6 @@
 #include "engine/numeric/cluster/numeric_cluster.h"
 
 #include <algorithm>
-#include <ranges>
-#include <vector>
 
 namespace sketch_solver {
 namespace {
@@ -99,17 +97,6 @@ void assign_move_priorities(node_graph &graph, listed_geometries listed) {
         weight_unsatisfied_ends(graph);
 }
 
-/// A point that reaches its target takes both.
-constexpr int freedoms_of_a_point = 2;
-
-/// Whether the best solution can be found at every step of a drag. Counted by the lists: a step may look at
-/// the dragged part alone.
-bool is_small(const node_graph &graph) {
-    constexpr int most_nodes = 150;
-    return graph.unknown_list.count() + graph.unresolved_list.count() + graph.resolved_list.count() <=
-           most_nodes;
-}
-
 } // namespace
 
 bool node_graph::distribute(listed_geometries listed) {
@@ -127,16 +114,8 @@ bool node_graph::distribute(listed_geometries listed) {
     if (drags_against_fixed)
         nudge_listed(listed);
 
-    iterates_loose_ = false;
-    if (drag_plan_ == drag_plan::least_change && !leaves_choice(listed, freedoms_of_a_point)) {
-        drag_plan_ = drag_plan::held;
-        // A small figure is dragged by a line or a curve here, and a construction takes along what lies on
-        // it.
-        iterates_loose_ = balance_.geometry_freedoms - balance_.constrained_freedoms > freedoms_of_a_point &&
-                          (solve_mode_ == GRX_MINIMUM_MOVE_SOLVE || !is_small(*this));
-    }
     // An iteration finds the freedoms where they really are. What it does not take is left for the levels.
-    if (is_dragging() && drag_plan_ != drag_plan::held && !partition_as_one_system())
+    if (is_dragging() && !constructs(drag_plan_) && !partition_as_one_system())
         return false;
     // In a drag, what is left over may yet be solved when the dragged geometry is loosened.
     if (!partition_levels(!is_dragging() || listed.empty()))
@@ -179,26 +158,6 @@ bool node_graph::node_pass(listed_geometries listed) {
 
 bool node_graph::partition_levels(bool analyse) {
     return switches.level_bypass ? partition_as_one_system(analyse) : level_cycle(*this, analyse).run();
-}
-
-/// Whether a drag that takes so many freedoms leaves a choice, in a figure so small that the best can be
-/// found at every step. A line or a curve that is dragged by itself takes along what lies on it, as only a
-/// construction does.
-bool node_graph::leaves_choice(listed_geometries listed, int freedoms_taken) {
-    const bool follows_no_weights =
-        solve_mode_ == GRX_STANDARD_SOLVE || solve_mode_ == GRX_MINIMUM_MOVE_SOLVE;
-    if (kind_ != KIND_FULL_DRAG || !follows_no_weights ||
-        balance_.geometry_freedoms - balance_.constrained_freedoms <= freedoms_taken ||
-        std::ranges::none_of(listed, [](const listed_geometry &entry) { return entry.geometry->is_point(); }))
-        return false;
-    if (!is_small(*this))
-        return false;
-    bool are_plain = true;
-    sweep_geometry([&are_plain](const g_node &geometry) {
-        are_plain = are_plain && (geometry.is_temporary() ||
-                                  geometry.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE));
-    });
-    return are_plain;
 }
 
 bool node_graph::partition_as_one_system(bool analyse) {

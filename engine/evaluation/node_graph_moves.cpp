@@ -265,24 +265,23 @@ bool node_graph::move_each(listed_geometries listed, std::span<const listed_move
 /// What moves by one motion keeps its shape in a drag, of which this is a single step. The evaluation that
 /// follows moves nothing more, but tells how well defined all is.
 bool node_graph::move_by_dragging(listed_geometries listed, solve_mode mode) {
-    if (!drag_as_far_as_it_turns(listed, {.mode = mode, .full_preparation = true}, false,
-                                 REPORT_AGAINST_OLDER))
+    if (drag_as_far_as_it_turns(listed, {.mode = mode, .full_preparation = true}, false,
+                                REPORT_AGAINST_OLDER) == drag_ending::aborted)
         return false;
     const bool is_solved = apply_results(REPORT_AGAINST_OLDER) == VERDICT_SOLVED;
     return evaluate_from_result(listed, is_solved);
 }
 
-std::optional<double> node_graph::drag_as_far_as_it_turns(listed_geometries listed,
-                                                          const drag_settings &settings, bool continues,
-                                                          report_basis basis) {
-    const std::optional<double> missed = make_drag_step(listed, settings, continues, basis);
+drag_ending node_graph::drag_as_far_as_it_turns(listed_geometries listed, const drag_settings &settings,
+                                                bool continues, report_basis basis) {
+    const drag_ending ending = make_drag_step(listed, settings, continues, basis);
     const bool has_size = listed.size() > 1 && asks_for_one_motion(listed);
-    if (!missed || !has_size || std::ranges::none_of(listed, is_kept_from_turning))
-        return missed;
+    if (ending == drag_ending::aborted || !has_size || std::ranges::none_of(listed, is_kept_from_turning))
+        return ending;
     // Of all places near the turned ones, the nearest are those of a figure that has shrunk.
     const std::vector<listed_geometry> shifted = without_turn(listed);
-    if (!change_plan(shifted, settings, basis, drag_plan_))
-        return std::nullopt;
+    if (!change_plan(shifted, basis, drag_plan_))
+        return drag_ending::aborted;
     return make_drag_step(shifted, settings, true, basis);
 }
 

@@ -10,6 +10,7 @@
 #include "engine/nodes/patterns/pattern_node.h"
 
 #include <iostream>
+#include <sstream>
 
 namespace sketch_solver {
 
@@ -20,6 +21,42 @@ node_graph &partition_holding(const node &member) { return static_cast<node_grap
 link_end &end_at(const connector &connection, const g_node &geometry) {
     link_end &first = *connection.first_end;
     return first.owner_node() == &geometry || !first.partner_end() ? first : *first.partner_end();
+}
+
+const char *name_of(drag_plan plan) {
+    switch (plan) {
+    case drag_plan::carried:
+        return "carried";
+    case drag_plan::least_change:
+        return "least_change";
+    case drag_plan::held:
+        return "held";
+    case drag_plan::held_nearby:
+        return "held_nearby";
+    case drag_plan::held_as_one_system:
+        return "held_as_one_system";
+    case drag_plan::pulled:
+        return "pulled";
+    case drag_plan::pulled_gently:
+        return "pulled_gently";
+    }
+    return "";
+}
+
+const char *name_of(drag_ending ending) {
+    switch (ending) {
+    case drag_ending::reached:
+        return "reached";
+    case drag_ending::missed:
+        return "missed";
+    case drag_ending::spoilt:
+        return "spoilt";
+    case drag_ending::impossible:
+        return "impossible";
+    case drag_ending::aborted:
+        return "aborted";
+    }
+    return "";
 }
 
 template <class Operation>
@@ -154,6 +191,16 @@ const char *debug_placer(const g_node &geometry) {
             kind == GROUP_SOLVED_CLUSTER || kind == GROUP_PARTIAL_CLUSTER)
             return "cluster";
     return "construction";
+}
+
+std::string debug_drag_plans(const g_node &dragged) {
+    std::ostringstream plans;
+    for (const drag_attempt &attempt : partition_holding(dragged).drag_attempts()) {
+        plans << (plans.tellp() > 0 ? ", " : "") << name_of(attempt.plan) << ' ' << name_of(attempt.ending);
+        if (attempt.ending == drag_ending::missed)
+            plans << " by " << attempt.miss;
+    }
+    return plans.str();
 }
 
 } // namespace sketch_solver

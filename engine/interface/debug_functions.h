@@ -3,6 +3,7 @@
 // For a developer at a debugger or in a test. No operation calls these and the library does not export them.
 // They take the engine's own nodes, not the application's handles.
 
+#include <string>
 #include <vector>
 
 namespace sketch_solver {
@@ -65,5 +66,8 @@ std::vector<void *> debug_list_application_geometries(const node &any);
 double debug_shape_product(g_node &geometry);
 /// By what the last plan has a geometry placed: "construction", "cluster" or "set". Null if it is held.
 const char *debug_placer(const g_node &geometry);
+/// The plans that the last step of a drag went through in the partition that holds `dragged`, each with its
+/// outcome.
+std::string debug_drag_plans(const g_node &dragged);
 
 } // namespace sketch_solver

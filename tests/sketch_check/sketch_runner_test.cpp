@@ -54,6 +54,15 @@ TEST(sketch_runner, prints_everything_in_the_order_of_the_file) {
                              "# placed by construction: B\n");
 }
 
+TEST(sketch_runner, prints_the_plans_of_each_step_of_a_drag) {
+    std::istringstream text("point A 0 0 fixed\npoint B 10 0\ndistance A B 10\nevaluate\n"
+                            "drag B 5 0\ndrag B -10 10");
+    std::ostringstream printed;
+    EXPECT_FALSE(sketch_runner(text, &printed).run_and_close());
+    EXPECT_NE(printed.str().find("# B begins a drag: held missed by 5"), std::string::npos);
+    EXPECT_NE(printed.str().find("# B goes on: held reached\n"), std::string::npos);
+}
+
 TEST(sketch_watch, notices_a_solved_dimension_that_does_not_hold_and_fixed_geometry_that_moved) {
     sketch drawing;
     geometry &a = drawing.fix(drawing.point({0, 0})), &b = drawing.point({9, 0});

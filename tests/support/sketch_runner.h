@@ -82,6 +82,8 @@ private:
     bool check(statement &next);
     bool count_balance(statement &next);
     bool solved(evaluation_type answer);
+    /// The same after a step of a drag. Prints the plans that it went through.
+    bool has_dragged(const geometry &dragged, evaluation_type answer);
     void after_solve();
     void print_all();
     /// In lines that start like a comment, for who reads the others.

@@ -139,14 +139,21 @@ bool sketch_runner::drag(statement &next) {
     const bool only_shifts = dragged.kind == GRX_POINT || next.keyword == "drag-shift";
     const drag_type type = only_shifts ? GRX_DT_TRANSLATION : GRX_DT_GENERAL;
     const motion_matrix whole_motion = take_motion(next, drag_centre_);
-    return solved(drawing().drag(dragged, whole_motion, type, mode));
+    return has_dragged(dragged, drawing().drag(dragged, whole_motion, type, mode));
 }
 
 bool sketch_runner::drag_radius(statement &next) {
     const solve_mode mode = take_mode(next);
     geometry &dragged = take_geometry(next);
     const drag_type type = dragged.kind == GRX_ELLIPSE ? GRX_DT_MAJOR_RADIUS : GRX_DT_RADIUS;
-    return solved(drawing().drag(dragged, motion({}), type, mode, next.number()));
+    return has_dragged(dragged, drawing().drag(dragged, motion({}), type, mode, next.number()));
+}
+
+bool sketch_runner::has_dragged(const geometry &dragged, evaluation_type answer) {
+    if (print_ && answer != GRX_NOT_EVAL)
+        *print_ << "# " << dragged.name << (answer == GRX_FULL_EVAL ? " begins a drag: " : " goes on: ")
+                << debug_drag_plans(*debug_node(drawing().engine(), dragged.handle)) << '\n';
+    return solved(answer);
 }
 
 bool sketch_runner::move(statement &next) {

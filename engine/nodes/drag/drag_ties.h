@@ -78,5 +78,7 @@ private:
 void prepare_pull(g_node &dragged);
 /// Whether the plan leaves it to a pull how near the geometry comes to its target.
 bool is_pulled(const g_node &dragged);
+/// Whether the plan has given up its place for a direction that the sketch gives anyway.
+bool is_held_in_vain(const g_node &dragged);
 
 } // namespace sketch_solver

@@ -195,6 +195,8 @@ bool is_pulled(const g_node &dragged) {
     return false;
 }
 
+bool is_held_in_vain(const g_node &dragged) { return dragged.drag_tie() == DRAG_TIE_IN_VAIN; }
+
 // The record
 
 drag_record &g_node::make_drag_record() {

@@ -1,0 +1,104 @@
+#include "engine/evaluation/drag_targets.h"
+
+#include "engine/base/angles.h"
+#include "engine/nodes/g_node/g_node.h"
+#include "engine/nodes/g_node/identity_walks.h"
+#include "engine/nodes/shapes/solve_geometry_copy.h"
+#include "engine/placement/geometry/geometry_moves.h"
+#include "engine/placement/geometry/geometry_tests.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace sketch_solver {
+namespace {
+
+void keep_only_asked_motion(transform &motion, drag_type type) {
+    if (type == GRX_DT_TRANSLATION)
+        motion = transform().set_translation(motion.translation);
+}
+
+/// A point on a small circle must stay near the place where it sits. Answers the part of `motion` that allows
+/// it.
+double point_nudge_limit(g_node &geometry, const transform &motion) {
+    if (!geometry.is_point())
+        return 1.0;
+    const double length = motion.displacement_of(geometry.shape->point()).length();
+    double allowed = length;
+    ptr_stack<link_end> coincidences;
+    collect_links_of_type(geometry, GRX_COINCIDENT, coincidences);
+    // A circle of no size sets no scale, and a nudge of no size would not show what the drag moves.
+    for (const link_end *end : coincidences)
+        if (end->far_node()->is_circle_kind() &&
+            end->far_node()->shape->circle_radius() > linear_resolution())
+            allowed = std::min(allowed, 0.1 * end->far_node()->shape->circle_radius());
+    return 0.99 * length > allowed ? allowed / length : 1.0;
+}
+
+} // namespace
+
+drag_target target_of(const listed_geometry &entry) {
+    drag_target target{entry.motion(), entry.value};
+    keep_only_asked_motion(target.motion, entry.type);
+    return target;
+}
+
+drag_target nudged_target(const listed_geometry &entry, double step, double sense) {
+    nudge_amounts nudge = nudge_transform(step, sense);
+    if (const double limit = point_nudge_limit(*entry.geometry, nudge.motion); limit < 1.0)
+        nudge = nudge_transform(step, sense * limit);
+    drag_target target{nudge.motion, entry.geometry->dragged_radius(entry.type)};
+    keep_only_asked_motion(target.motion, entry.type);
+    if (target.radius)
+        *target.radius += nudge.radius;
+    return target;
+}
+
+void apply_target(const listed_geometry &entry, const drag_target &target) {
+    entry.geometry->apply_drag(entry.type, target.motion, target.radius, true);
+}
+
+bool move_as_one(listed_geometries listed) {
+    const auto differ = [](const listed_geometry &one, const listed_geometry &next) {
+        return target_of(one).motion != target_of(next).motion;
+    };
+    return std::ranges::adjacent_find(listed, differ) == listed.end();
+}
+
+bool is_unsolved(const listed_geometry &entry) { return entry.geometry->radius_chain_unsolved(); }
+
+bool has_reached_target(const listed_geometry &entry) {
+    const solve_geometry &shape = *entry.geometry->shape;
+    const std::optional<double> radius = entry.geometry->dragged_radius(entry.type);
+    if (radius && entry.value && !(std::abs(*radius - *entry.value) <= linear_resolution()))
+        return false;
+    if (!moves_by_transform(entry.type))
+        return true;
+
+    transform motion = target_of(entry).motion;
+    if (!(std::abs(std::remainder(motion.angle() - shape.selected_transform().angle(), full_turn)) <=
+          angular_resolution()))
+        return false;
+    motion.offset_1 = shape.selected_transform().offset_1;
+    motion.offset_2 = shape.selected_transform().offset_2;
+    solve_geometry_copy asked(shape);
+    asked.set_current_transform(motion);
+    return are_identical(asked, shape);
+}
+
+double miss_of(const listed_geometry &entry) {
+    const solve_geometry &shape = *entry.geometry->shape;
+    const std::optional<double> radius = entry.geometry->dragged_radius(entry.type);
+    const double size = radius && entry.value ? *radius - *entry.value : 0.0;
+    if (!moves_by_transform(entry.type))
+        return std::abs(size);
+    solve_geometry_copy asked(shape);
+    asked.set_current_transform(target_of(entry).motion);
+    const vector2 way = asked.position() - shape.position();
+    if (shape.kind != GRX_LINE)
+        return std::hypot(way.length(), size);
+    return std::hypot(cross(way, shape.line_direction()),
+                      cross(asked.line_direction(), shape.line_direction()));
+}
+
+} // namespace sketch_solver

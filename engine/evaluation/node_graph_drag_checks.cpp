@@ -1,0 +1,103 @@
+// What a step of a drag has done, and must not do.
+
+#include "engine/evaluation/drag_targets.h"
+#include "engine/evaluation/node_graph.h"
+#include "engine/rules/connections/figure_searches.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace sketch_solver {
+namespace {
+
+/// Whether the present stage has shrunk a circle to nothing.
+bool has_collapsed(const g_node &geometry) {
+    const auto is_tiny = [&] { return geometry.shape->circle_radius() < 10.0 * linear_resolution(); };
+    if (geometry.kind() != GRX_CIRCLE || !is_tiny())
+        return false;
+    const evaluation_mode_scope before_the_stage(MODE_DRAWN);
+    return !is_tiny();
+}
+
+/// Whether the present stage has taken it farther than any model is wide, as the corner of two tangents that
+/// become parallel. What a construction uses may lie anywhere.
+bool is_thrown_away(const g_node &geometry) {
+    if (!geometry.has_position_kind() || geometry.is_temporary())
+        return false;
+    const vector2 place = geometry.shape->position();
+    const evaluation_mode_scope before_the_stage(MODE_DRAWN);
+    return !((place - geometry.shape->position()).length() <= model_size());
+}
+
+/// Whether a construction has placed one end to meet the dimension. An iteration may end beside a solution.
+bool is_constructed(const d_node &dimension) {
+    const auto is_iterated = [](const g_node *end) { return end->group_query() == GROUP_SOLVED_CLUSTER; };
+    return dimension.state == RESOLVED && !dimension.replaced_by && !dimension.third_geometry() &&
+           !is_iterated(dimension.end_node_1) && !is_iterated(dimension.end_node_2);
+}
+
+/// Whether a circle has come to the other side of a line, or from inside another circle to its outside.
+bool has_changed_sides(const d_node &dimension) {
+    const g_node *circle = dimension.end_node_1, *other = dimension.end_node_2;
+    if (circle->is_line())
+        std::swap(circle, other);
+    if (dimension.type != GRX_TANGENT || !circle->is_circle_kind() ||
+        !(other->is_line() || other->is_circle_kind()))
+        return false;
+    const auto lies_beyond = [&] {
+        return other->is_line() ? offset_from_line(place_of(*circle), *other->shape) < 0.0
+                                : way_of_touching(*circle, *other) == TOUCHES_OUTSIDE;
+    };
+    const bool lies_beyond_now = lies_beyond();
+    const evaluation_mode_scope before_the_step(MODE_DRAWN);
+    return lies_beyond() != lies_beyond_now;
+}
+
+} // namespace
+
+drag_attempt node_graph::judge_drag_step(listed_geometries listed) {
+    if (is_impossible_step(listed))
+        return {drag_plan_, drag_ending::impossible, std::numeric_limits<double>::infinity()};
+    double miss = 0.0;
+    for (const listed_geometry &entry : listed)
+        miss = std::hypot(miss, miss_of(entry));
+    return {drag_plan_,
+            spoils_figure()               ? drag_ending::spoilt
+            : miss <= linear_resolution() ? drag_ending::reached
+                                          : drag_ending::missed,
+            miss};
+}
+
+bool node_graph::has_collapsed_circle() { return has_any_geometry(has_collapsed); }
+
+bool node_graph::spoils_figure() {
+    for (const d_node *dimension : in_focus<d_node>(application_d_list))
+        if (has_changed_sides(*dimension))
+            return true;
+    return false;
+}
+
+/// Whether the step has left all dragged geometry unsolved, has shrunk a circle to nothing, has thrown
+/// something away, or has broken a dimension that held before it.
+bool node_graph::is_impossible_step(listed_geometries listed) {
+    if (listed.empty() || std::ranges::all_of(listed, is_unsolved))
+        return !listed.empty();
+    // What is pulled has other ways, and grows again when the drag comes back.
+    if (!solves_as_one_system(drag_plan_) && has_collapsed_circle())
+        return true;
+    if (has_any_geometry(is_thrown_away))
+        return true;
+    // What no plan solves breaks without any failure: the dimensions between held geometry, and those that
+    // the plan, perhaps under another form, counts as surplus.
+    for (const d_node *dimension : in_focus<d_node>(application_d_list)) {
+        if (!lags_behind_proxy(*dimension) &&
+            ((all_done_ && is_constructed(*dimension)) || dimension->check_satisfied()))
+            continue;
+        if (const evaluation_mode_scope before_the_step(MODE_DRAWN); dimension->check_satisfied())
+            return true;
+    }
+    return false;
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,80 @@
+// Which plans a step of a drag goes through. One plan mostly serves many steps.
+
+#include "engine/evaluation/node_graph.h"
+#include "engine/nodes/drag/drag_ties.h"
+
+namespace sketch_solver {
+namespace {
+
+/// Whether the plan after it must do as well.
+bool gives_way_on_trial(drag_plan plan) { return plan != drag_plan::carried && !changes_least(plan); }
+
+} // namespace
+
+bool drag_attempt::is_worse_than(const drag_attempt &other) const {
+    return ending != other.ending ? ending > other.ending : miss > other.miss + linear_resolution();
+}
+
+/// What serves a step next, after what `drag_attempts_` tell. Nothing when the last attempt stands.
+std::optional<drag_plan> node_graph::next_drag_plan(listed_geometries listed) {
+    const drag_attempt &last = drag_attempts_.back();
+    if (last.ending == drag_ending::aborted || keeps_drag_plan_)
+        return std::nullopt;
+    // The last plan was on trial. Where it does worse, the one before it serves for the rest of the drag.
+    if (drag_attempts_.size() > 1)
+        if (const drag_attempt &before = drag_attempts_.end()[-2]; gives_way_on_trial(before.plan)) {
+            keeps_drag_plan_ = last.is_worse_than(before);
+            return keeps_drag_plan_ ? std::optional(before.plan) : std::nullopt;
+        }
+
+    const bool has_reached = last.ending == drag_ending::reached;
+    switch (last.plan) {
+    case drag_plan::carried:
+        if (!has_reached)
+            return first_solving_plan(listed);
+        break;
+    case drag_plan::least_change:
+        // A construction may find its way where the least change leads nowhere.
+        if (!has_reached)
+            return drag_plan::held;
+        break;
+    case drag_plan::held:
+    case drag_plan::held_nearby:
+        if (!has_reached && could_do_better(listed, last.ending))
+            return pulling_plan(listed);
+        break;
+    case drag_plan::held_as_one_system:
+    case drag_plan::pulled:
+        if (takes_long_to_hold(listed) ? !has_reached && leaves_bare_line_behind(listed) : has_reached)
+            return holding_plan(listed);
+        break;
+    case drag_plan::pulled_gently:
+        break;
+    }
+    return std::nullopt;
+}
+
+drag_plan node_graph::first_drag_plan(listed_geometries listed) {
+    return can_be_carried(listed) ? drag_plan::carried : first_solving_plan(listed);
+}
+
+drag_plan node_graph::first_solving_plan(listed_geometries listed) {
+    return takes_long_to_hold(listed) ? drag_plan::pulled : holding_plan(listed);
+}
+
+/// What is held keeps the rest as it is drawn, and costs least.
+drag_plan node_graph::holding_plan(listed_geometries listed) {
+    if (leaves_choice(listed, freedoms_of_a_point))
+        return drag_plan::least_change;
+    return might_throw_far() ? drag_plan::held_nearby : drag_plan::held;
+}
+
+/// No point of a line can be pulled, and what the sketch keeps from turning need only be held by its place.
+drag_plan node_graph::pulling_plan(listed_geometries listed) {
+    const g_node &first = *listed.front().geometry;
+    if (listed.size() == 1 && (first.is_line() || is_held_in_vain(first)))
+        return drag_plan::held_as_one_system;
+    return leaves_choice(listed, freedoms_of_a_pull) ? drag_plan::pulled_gently : drag_plan::pulled;
+}
+
+} // namespace sketch_solver

@@ -1,0 +1,196 @@
+// What decides about the plan of a drag.
+
+#include "engine/evaluation/drag_targets.h"
+#include "engine/evaluation/node_graph.h"
+#include "engine/graph/variables/e_node.h"
+#include "engine/graph/variables/v_node.h"
+#include "engine/nodes/drag/drag_ties.h"
+#include "engine/rules/connections/figure_searches.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace sketch_solver {
+namespace {
+
+/// All geometry is one cluster when it is pulled. A step takes tens of milliseconds in most sketches of this
+/// size, but about a second in a dense lattice, and in larger ones that grows fast.
+constexpr int most_pulled_geometries = 5000;
+
+bool bounds_a_size(const node_list &equations) {
+    for (const e_node *stated : equations.members<e_node>())
+        if (stated->is_inequality())
+            if (const v_node *bounded = static_cast<const inequality_node *>(stated)->variable();
+                bounded && bounded->dimension())
+                return true;
+    return false;
+}
+
+/// Whether a plan that holds what it can may have left the listed geometry farther from its targets than it
+/// need be. What is pulled comes as near as a construction can bring it, and that leaves bounded sizes alone.
+bool could_come_nearer(listed_geometries listed, bool has_bounded_sizes) {
+    // Of several that are to go different ways, the first has its way.
+    if (listed.size() > 1)
+        return move_as_one(listed);
+    const g_node &dragged = *listed.front().geometry;
+    return is_held_in_vain(dragged) ||
+           (dragged.is_point_or_circle() && (has_bounded_sizes || !is_pulled(dragged)));
+}
+
+/// Whether one system may bring the listed geometry nearer to its targets.
+bool can_be_pulled(listed_geometries listed) {
+    // No plan reaches a radius below zero, and a scalable set would rather shrink to nothing than stop a
+    // pull.
+    const auto is_hopeless = [](const listed_geometry &entry) {
+        const g_node *set = entry.geometry->owning_set();
+        return (changes_radius(entry.type) && entry.value && *entry.value <= linear_resolution()) ||
+               (set && set->kind() == GRX_SCALABLE_SET && !entry.geometry->is_line());
+    };
+    // Only the drag itself moves what is held, and no point of a free-form curve can be pulled but its ends.
+    const auto has_place_to_pull = [](const listed_geometry &entry) {
+        return !entry.geometry->is_held() &&
+               (!moves_by_transform(entry.type) || entry.geometry->has_position_kind() ||
+                entry.geometry->is_line());
+    };
+    return current_options().solve_non_algebraic && std::ranges::none_of(listed, is_hopeless) &&
+           std::ranges::any_of(listed, has_place_to_pull);
+}
+
+/// What is listed, and the sets that go along.
+class moved_geometry {
+public:
+    explicit moved_geometry(listed_geometries listed) {
+        for (const listed_geometry &entry : listed) {
+            moved_.insert(entry.geometry);
+            if (g_node *set = entry.geometry->owning_set())
+                moved_.insert(set);
+        }
+    }
+    bool contains(const g_node &geometry) const {
+        const g_node *set = geometry.owning_set();
+        return moved_.contains(&geometry) || (set && moved_.contains(set));
+    }
+    /// Whether only one end of the connection is moved, and it gives more than a direction.
+    bool is_left_by(const connector &connection) const {
+        const d_node *dimension = connection.as_d_node();
+        if (!dimension || dimension->is_angular_type())
+            return false;
+        const bool is_first_moved = contains(*dimension->end_node_1);
+        const g_node *third = dimension->third_geometry();
+        return contains(*dimension->end_node_2) != is_first_moved ||
+               (third && contains(*third) != is_first_moved);
+    }
+
+private:
+    visited_set<g_node> moved_;
+};
+
+} // namespace
+
+/// Whether all that is free is to move as one, holds as it is drawn, and is tied to the rest by directions
+/// alone. Then there is nothing to solve, unless the motion turns it.
+bool node_graph::can_be_carried(listed_geometries listed) {
+    const auto keeps_size = [](const listed_geometry &entry) {
+        return moves_by_transform(entry.type) && !changes_radius(entry.type);
+    };
+    if (listed.empty() || !std::ranges::all_of(listed, keeps_size) || !move_as_one(listed))
+        return false;
+    const moved_geometry moved(listed);
+    const evaluation_mode_scope as_drawn(MODE_DRAWN);
+    bool is_possible = true;
+    for_each_geometry([&](const g_node &geometry) {
+        is_possible =
+            is_possible && (geometry.is_temporary() || geometry.is_held() || moved.contains(geometry));
+    });
+    for_each_application_connection([&](const connector &connection) {
+        is_possible = is_possible && connection.result_acceptable(true) && !moved.is_left_by(connection);
+    });
+    return is_possible;
+}
+
+/// What is held is loosened one after the other, with a plan for each.
+bool node_graph::takes_long_to_hold(listed_geometries listed) {
+    constexpr std::size_t most_held_geometries = 16;
+    return listed.size() > most_held_geometries && move_as_one(listed) && can_be_pulled(listed);
+}
+
+/// No point of a line can be pulled, so that one without dragged points may stay where it is.
+bool node_graph::leaves_bare_line_behind(listed_geometries listed) {
+    visited_set<g_node> dragged, led_by_points;
+    std::vector<const g_node *> lines_behind;
+    for (const listed_geometry &entry : listed) {
+        dragged.insert(entry.geometry);
+        if (miss_of(entry) <= linear_resolution())
+            continue;
+        if (!entry.geometry->is_line())
+            return false;
+        lines_behind.push_back(entry.geometry);
+    }
+    for (const d_node *dimension : application_d_list.members<d_node>()) {
+        g_node *point = dimension->end_node_1, *line = dimension->end_node_2;
+        if (line->is_point())
+            std::swap(point, line);
+        if (dimension->type == GRX_COINCIDENT && point->is_point() && dragged.contains(point))
+            led_by_points.insert(line);
+    }
+    return std::ranges::any_of(lines_behind,
+                               [&](const g_node *line) { return !led_by_points.contains(line); });
+}
+
+bool node_graph::is_worth_one_system(listed_geometries listed) {
+    int planned = 0;
+    for_each_planned([&](const g_node &) { ++planned; });
+    return planned <= most_pulled_geometries && can_be_pulled(listed);
+}
+
+/// Whether a drag that takes so many freedoms leaves a choice, in a figure so small that the best can be
+/// found at every step. A line or a curve that is dragged by itself takes along what lies on it, as only a
+/// construction does.
+bool node_graph::leaves_choice(listed_geometries listed, int freedoms_taken) {
+    const drag_settings &settings = drag_cache_.settings();
+    const bool follows_no_weights =
+        settings.mode == GRX_STANDARD_SOLVE || settings.mode == GRX_MINIMUM_MOVE_SOLVE;
+    const auto is_point = [](const listed_geometry &entry) { return entry.geometry->is_point(); };
+    const auto is_special = [](const g_node &geometry) {
+        return !geometry.is_temporary() && !geometry.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE);
+    };
+    return settings.full_preparation && follows_no_weights && std::ranges::any_of(listed, is_point) &&
+           count_freedoms() > freedoms_taken && is_small() && !has_any_geometry(is_special);
+}
+
+/// Whether a construction would place much from neighbours that are loose themselves. In a small figure that
+/// cannot change the least, what is dragged is a line or a curve, and takes along what lies on it.
+bool node_graph::might_throw_far() {
+    return count_freedoms() > freedoms_of_a_point &&
+           (drag_cache_.settings().mode == GRX_MINIMUM_MOVE_SOLVE || !is_small());
+}
+
+int node_graph::count_freedoms() {
+    const balance_record balance = balance_partition();
+    return balance.geometry_freedoms - balance.constrained_freedoms;
+}
+
+/// Of the whole partition, though a step may look at the dragged part alone.
+bool node_graph::is_small() const {
+    constexpr int most_geometries = 150;
+    int count = 0;
+    for (const node_list *list : {&unknown_list, &unresolved_list, &resolved_list})
+        for (const g_node *geometry : list->members<g_node>())
+            if (!geometry->is_temporary() && ++count > most_geometries)
+                return false;
+    return true;
+}
+
+/// Whether a plan that holds has missed what another one may reach. A construction leaves a geometry with a
+/// freedom where it is, although moving it might bring the next one within reach; and a theorem may leave
+/// others free than were counted.
+bool node_graph::could_do_better(listed_geometries listed, drag_ending ending) {
+    const auto may_come_nearer = [&] {
+        return ending >= drag_ending::spoilt ||
+               could_come_nearer(listed, bounds_a_size(application_e_list)) ||
+               (move_as_one(listed) && leaves_choice(listed, freedoms_of_a_pull));
+    };
+    return !takes_long_to_hold(listed) && may_come_nearer() && is_worth_one_system(listed);
+}
+
+} // namespace sketch_solver
