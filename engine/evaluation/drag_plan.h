@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+
 namespace sketch_solver {
 
 /// What the plan of a drag does with the dragged geometry. `node_graph_drag_plans.cpp` tells which plans a
@@ -30,6 +32,12 @@ constexpr bool constructs(drag_plan plan) {
     return plan == drag_plan::held || plan == drag_plan::held_nearby;
 }
 
+/// A selection with more is large, and is pulled rather than held.
+constexpr std::size_t most_held_geometries = 16;
+/// In a small figure the least change can be found at every step.
+constexpr int most_geometries_of_small_figure = 150;
+
+/// A figure leaves a choice if it has more freedoms than the drag takes.
 /// A point that reaches its target takes both of its freedoms. One that falls short can often move along one
 /// way only.
 constexpr int freedoms_of_a_point = 2;

@@ -490,16 +490,16 @@ private:
     drag_plan first_drag_plan(listed_geometries listed);
     drag_plan first_solving_plan(listed_geometries listed);
     drag_plan holding_plan(listed_geometries listed);
-    drag_plan pulling_plan(listed_geometries listed);
+    drag_plan one_system_plan(listed_geometries listed);
 
     // What decides about them (node_graph_drag_questions.cpp)
 
     bool can_be_carried(listed_geometries listed);
-    bool takes_long_to_hold(listed_geometries listed);
+    bool is_large_selection(listed_geometries listed);
     bool leaves_bare_line_behind(listed_geometries listed);
-    bool could_do_better(listed_geometries listed, drag_ending ending);
+    bool one_system_could_do_better(listed_geometries listed, drag_ending ending);
     bool is_worth_one_system(listed_geometries listed);
-    bool leaves_choice(listed_geometries listed, int freedoms_taken);
+    bool can_change_least(listed_geometries listed, int freedoms_taken);
     bool might_throw_far();
     int count_freedoms();
     bool is_small() const;

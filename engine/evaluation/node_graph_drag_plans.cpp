@@ -1,4 +1,6 @@
-// Which plans a step of a drag goes through. One plan mostly serves many steps.
+// Which plans a step of a drag goes through. The first step begins with `first_drag_plan`, and every further
+// one with the plan that the last step has ended with. `next_drag_plan` tells what follows within the step. A
+// selection that was to turn, and cannot, then makes the step once more without the turn.
 
 #include "engine/evaluation/node_graph.h"
 #include "engine/nodes/drag/drag_ties.h"
@@ -6,7 +8,7 @@
 namespace sketch_solver {
 namespace {
 
-/// Whether the plan after it must do as well.
+/// Whether it comes back if the plan after it does worse.
 bool gives_way_on_trial(drag_plan plan) { return plan != drag_plan::carried && !changes_least(plan); }
 
 } // namespace
@@ -40,15 +42,17 @@ std::optional<drag_plan> node_graph::next_drag_plan(listed_geometries listed) {
         break;
     case drag_plan::held:
     case drag_plan::held_nearby:
-        if (!has_reached && could_do_better(listed, last.ending))
-            return pulling_plan(listed);
+        if (!has_reached && one_system_could_do_better(listed, last.ending))
+            return one_system_plan(listed);
         break;
     case drag_plan::held_as_one_system:
     case drag_plan::pulled:
-        if (takes_long_to_hold(listed) ? !has_reached && leaves_bare_line_behind(listed) : has_reached)
+        // What is within reach again need only be held. A large selection stays pulled, unless that leaves a
+        // line behind.
+        if (is_large_selection(listed) ? !has_reached && leaves_bare_line_behind(listed) : has_reached)
             return holding_plan(listed);
         break;
-    case drag_plan::pulled_gently:
+    case drag_plan::pulled_gently: // does as well within reach
         break;
     }
     return std::nullopt;
@@ -59,22 +63,23 @@ drag_plan node_graph::first_drag_plan(listed_geometries listed) {
 }
 
 drag_plan node_graph::first_solving_plan(listed_geometries listed) {
-    return takes_long_to_hold(listed) ? drag_plan::pulled : holding_plan(listed);
+    return is_large_selection(listed) ? drag_plan::pulled : holding_plan(listed);
 }
 
 /// What is held keeps the rest as it is drawn, and costs least.
 drag_plan node_graph::holding_plan(listed_geometries listed) {
-    if (leaves_choice(listed, freedoms_of_a_point))
+    if (can_change_least(listed, freedoms_of_a_point))
         return drag_plan::least_change;
     return might_throw_far() ? drag_plan::held_nearby : drag_plan::held;
 }
 
-/// No point of a line can be pulled, and what the sketch keeps from turning need only be held by its place.
-drag_plan node_graph::pulling_plan(listed_geometries listed) {
+/// For what is out of reach of a plan that holds. No point of a line can be pulled, and what the sketch keeps
+/// from turning need only be held by its place.
+drag_plan node_graph::one_system_plan(listed_geometries listed) {
     const g_node &first = *listed.front().geometry;
     if (listed.size() == 1 && (first.is_line() || is_held_in_vain(first)))
         return drag_plan::held_as_one_system;
-    return leaves_choice(listed, freedoms_of_a_pull) ? drag_plan::pulled_gently : drag_plan::pulled;
+    return can_change_least(listed, freedoms_of_a_pull) ? drag_plan::pulled_gently : drag_plan::pulled;
 }
 
 } // namespace sketch_solver

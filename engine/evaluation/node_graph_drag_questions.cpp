@@ -108,9 +108,9 @@ bool node_graph::can_be_carried(listed_geometries listed) {
     return is_possible;
 }
 
-/// What is held is loosened one after the other, with a plan for each.
-bool node_graph::takes_long_to_hold(listed_geometries listed) {
-    constexpr std::size_t most_held_geometries = 16;
+/// Whether so many are dragged as one that it would take long to hold them: they are loosened one after the
+/// other, with a plan for each.
+bool node_graph::is_large_selection(listed_geometries listed) {
     return listed.size() > most_held_geometries && move_as_one(listed) && can_be_pulled(listed);
 }
 
@@ -143,10 +143,10 @@ bool node_graph::is_worth_one_system(listed_geometries listed) {
     return planned <= most_pulled_geometries && can_be_pulled(listed);
 }
 
-/// Whether a drag that takes so many freedoms leaves a choice, in a figure so small that the best can be
-/// found at every step. A line or a curve that is dragged by itself takes along what lies on it, as only a
-/// construction does.
-bool node_graph::leaves_choice(listed_geometries listed, int freedoms_taken) {
+/// Whether a point is dragged, and a drag that takes so many freedoms leaves a choice, in a figure so small
+/// that the best can be found at every step. A line or a curve that is dragged by itself takes along what
+/// lies on it, as only a construction does.
+bool node_graph::can_change_least(listed_geometries listed, int freedoms_taken) {
     const drag_settings &settings = drag_cache_.settings();
     const bool follows_no_weights =
         settings.mode == GRX_STANDARD_SOLVE || settings.mode == GRX_MINIMUM_MOVE_SOLVE;
@@ -172,25 +172,24 @@ int node_graph::count_freedoms() {
 
 /// Of the whole partition, though a step may look at the dragged part alone.
 bool node_graph::is_small() const {
-    constexpr int most_geometries = 150;
     int count = 0;
     for (const node_list *list : {&unknown_list, &unresolved_list, &resolved_list})
         for (const g_node *geometry : list->members<g_node>())
-            if (!geometry->is_temporary() && ++count > most_geometries)
+            if (!geometry->is_temporary() && ++count > most_geometries_of_small_figure)
                 return false;
     return true;
 }
 
-/// Whether a plan that holds has missed what another one may reach. A construction leaves a geometry with a
+/// Whether a plan that holds has missed what one system may reach. A construction leaves a geometry with a
 /// freedom where it is, although moving it might bring the next one within reach; and a theorem may leave
 /// others free than were counted.
-bool node_graph::could_do_better(listed_geometries listed, drag_ending ending) {
+bool node_graph::one_system_could_do_better(listed_geometries listed, drag_ending ending) {
     const auto may_come_nearer = [&] {
         return ending >= drag_ending::spoilt ||
                could_come_nearer(listed, bounds_a_size(application_e_list)) ||
-               (move_as_one(listed) && leaves_choice(listed, freedoms_of_a_pull));
+               (move_as_one(listed) && can_change_least(listed, freedoms_of_a_pull));
     };
-    return !takes_long_to_hold(listed) && may_come_nearer() && is_worth_one_system(listed);
+    return !is_large_selection(listed) && may_come_nearer() && is_worth_one_system(listed);
 }
 
 } // namespace sketch_solver
