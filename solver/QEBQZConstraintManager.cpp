@@ -506,5 +506,10 @@ bool QEBQZConstraintManager::IsMovable(const QEBQZElementH &geometry) {
 
 void QEBQZConstraintManager::Reset() {
     if (_engine)
-        Change([this] { _engine->reset(false); });
+        Change([this] { ResetEngine(); });
+}
+
+void QEBQZConstraintManager::ResetEngine() {
+    _engine->reset(false);
+    _group.brought = _group.travelled;
 }

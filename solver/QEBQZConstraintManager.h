@@ -126,6 +126,7 @@ private:
 
     /// What `SetGroup` has prepared. It holds handles, not nodes, so a member may be erased during the drag.
     struct drag_group {
+        QEBListValQEBQZGeometryH members;
         /// Tied to geometry outside the group: dragged by the engine.
         std::vector<QEBQZGeometryH> tied;
         /// Moved by the manager itself.
@@ -136,9 +137,10 @@ private:
         /// of the mode.
         QEBQZMathTransformation brought;
         QEB2DSolvingMode mode = QEB2DSolvingMode::Standard;
-        /// The stamp of the model after the last step.
-        unsigned long left_at = 0;
-        bool is_single_circle = false;
+        /// The stamp of the model after the last step, if there has been one.
+        std::optional<unsigned long> left_at;
+        /// The sketch has changed since the last solve, though its stamp no longer says so.
+        bool awaits_solve = false;
     };
 
     /// A dimension that is measured along a line outside the engine. The engine takes such a direction for a
@@ -204,7 +206,11 @@ private:
     /// Until the sketch changes, `Evaluate` then repeats the last verdict.
     void MarkSolved();
 
+    /// Ends the engine's own drag as well. The next step begins another.
+    void ResetEngine();
     void DropGroup();
+    /// Finds out who moves which member. A constraint that is added during the drag may change that.
+    void SortGroup();
     void MoveFreeGroup(QEBQZMathTransformation step);
     /// `way` counts from where the engine's drag began.
     HRESULT DragTiedGroup(const QEBQZMathTransformation &way, sketch_solver::solve_mode mode,

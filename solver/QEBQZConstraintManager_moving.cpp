@@ -365,7 +365,7 @@ HRESULT QEBQZConstraintManager::Transform(const QEBListValQEBQZGeometryH &geomet
         if (!moves.sort(_model, again))
             return E_INVALIDARG;
         if (!again)
-            _engine->reset(false);
+            ResetEngine();
         moves.move_unconstrained();
         if (moves.for_engine().empty())
             return S_OK;
@@ -391,10 +391,10 @@ HRESULT QEBQZConstraintManager::Transform(const QEBListValQEBQZGeometryH &geomet
 
 void QEBQZConstraintManager::DropGroup() {
     // The diagnostics are still those from before the drag.
-    if (_group.left_at != 0)
+    if (_group.left_at)
         _model->MarkForRebuild();
     _group = {};
-    _engine->reset(false);
+    ResetEngine();
 }
 
 HRESULT QEBQZConstraintManager::ResetGroup() {
@@ -417,24 +417,25 @@ HRESULT QEBQZConstraintManager::SetGroup(const QEBListValQEBQZGeometryH &geometr
         group_collector collector;
         for (const QEBQZGeometryH &geometry : geometries)
             collector.add(geometry, with_ends);
-        const QEBListValQEBQZGeometryH &members = collector.members();
-        if (members.Size() == 0)
-            return S_FALSE;
-
-        // A group from which no constraint leads out moves as a whole and needs no solving.
-        const QEBListValQEBQZGeometryH moving = with_whole_sets(members);
-        QEBListValQEBQZElementH internal, external;
-        QEBQZConstraintIterator::ListConstraints(moving, internal, external);
-        const directed_ties directed(_model);
-        const bool is_closed =
-            external.Size() == 0 && std::ranges::all_of(moving, [&](const QEBQZGeometryH &geometry) {
-                return IsMovable(geometry) && !directed.holds(geometry);
-            });
-        for (const QEBQZGeometryH &member : is_closed ? moving : members)
-            (is_closed || is_unconstrained(member, directed) ? _group.free : _group.tied).push_back(member);
-        _group.is_single_circle = members.Size() == 1 && is_a(members[1], QEBQZCircleBd_Type);
-        return S_OK;
+        _group.members = collector.members();
+        return _group.members.Size() == 0 ? S_FALSE : S_OK;
     });
+}
+
+void QEBQZConstraintManager::SortGroup() {
+    // A group from which no constraint leads out moves as a whole and needs no solving.
+    const QEBListValQEBQZGeometryH moving = with_whole_sets(_group.members);
+    QEBListValQEBQZElementH internal, external;
+    QEBQZConstraintIterator::ListConstraints(moving, internal, external);
+    const directed_ties directed(_model);
+    const bool is_closed =
+        external.Size() == 0 && std::ranges::all_of(moving, [&](const QEBQZGeometryH &geometry) {
+            return IsMovable(geometry) && !directed.holds(geometry);
+        });
+    _group.free.clear();
+    _group.tied.clear();
+    for (const QEBQZGeometryH &member : is_closed ? moving : _group.members)
+        (is_closed || is_unconstrained(member, directed) ? _group.free : _group.tied).push_back(member);
 }
 
 void QEBQZConstraintManager::MoveFreeGroup(QEBQZMathTransformation step) {
@@ -452,7 +453,8 @@ HRESULT QEBQZConstraintManager::DragTiedGroup(const QEBQZMathTransformation &way
     if (nodes.empty())
         return _group.free.empty() ? S_FALSE : S_OK;
 
-    const bool resizes = _group.is_single_circle && radius && *radius >= 0.0;
+    const bool is_single_circle = _group.members.Size() == 1 && is_a(_group.members[1], QEBQZCircleBd_Type);
+    const bool resizes = is_single_circle && radius && *radius >= 0.0;
     drag(*_engine, std::move(nodes), engine_matrix(way), resizes ? radius : nullptr, mode);
     return ReadResults(CHECK_GEOMETRY);
 }
@@ -462,25 +464,27 @@ HRESULT QEBQZConstraintManager::TransformAll(QEBQZMathTransformation &transforma
     if (!IsOpen())
         return E_FAIL;
     const auto engine_mode = EngineMode(mode);
-    if (!engine_mode || !is_in_range(transformation) || (radius && !std::isfinite(*radius)) ||
-        (!_group.tied.empty() && !is_rigid_motion(transformation)) ||
-        !keeps_inner_constraints(_group.free, transformation))
+    if (!engine_mode || !is_in_range(transformation) || (radius && !std::isfinite(*radius)))
         return E_INVALIDARG;
 
     return Run([&] {
         if (_model->GetTimeStamp() != _group.left_at || mode != _group.mode) {
-            _engine->reset(false);
-            _group.brought = _group.travelled;
+            SortGroup();
+            ResetEngine();
             _group.mode = mode;
         }
-        const bool was_solved = _model->GetTimeStamp() != 0;
+        if ((!_group.tied.empty() && !is_rigid_motion(transformation)) ||
+            !keeps_inner_constraints(_group.free, transformation))
+            return E_INVALIDARG;
+        if (_model->GetTimeStamp() == 0)
+            _group.awaits_solve = true;
         MoveFreeGroup(transformation * _group.travelled.Inverse());
         const HRESULT status = DragTiedGroup(transformation * _group.brought.Inverse(), *engine_mode, radius);
         _group.travelled = transformation;
         // A step breaks nothing. So a solve between two steps, for live colours, finds nothing to do, and the
-        // drag goes on.
-        if (was_solved)
-            MarkSolved();
+        // drag goes on. An unsolved sketch takes the stamp as well, to show what changes before the next
+        // step.
+        MarkSolved();
         _group.left_at = _model->GetTimeStamp();
         return status;
     });

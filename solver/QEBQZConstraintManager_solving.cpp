@@ -221,6 +221,7 @@ HRESULT QEBQZConstraintManager::ReportRefused(HRESULT status) {
 
 HRESULT QEBQZConstraintManager::FinishSolve(HRESULT status) {
     _verdict = ReportRefused(status);
+    _group.awaits_solve = false;
     MarkSolved();
     return _verdict;
 }
@@ -239,6 +240,8 @@ HRESULT QEBQZConstraintManager::Evaluate(const QEBListValQEBQZGeometryH &geometr
     if (!engine_mode || ListsStranger(geometries))
         return E_INVALIDARG;
 
+    if (_group.awaits_solve)
+        _model->MarkForRebuild();
     ReconsiderRefused();
     return Run([&] {
         if (_model->GetTimeStamp() != 0)

@@ -463,6 +463,39 @@ TEST_F(moving, a_drag_goes_on_when_the_host_solves_or_edits_between_its_steps) {
     EXPECT_TRUE(is_at(end, 8, 0)) << "in another mode";
 }
 
+TEST_F(moving, an_unsolved_sketch_is_dragged_while_the_host_draws_and_remains_to_be_solved) {
+    const auto end = point(0, 0), beside = point(50, 0), far = point(50, 20);
+    dimension(Distance, 30, end, point(0, 30));
+    dimension(Distance, 30, beside, far);
+    ASSERT_EQ(editor().SetGroup({end}, 0), S_OK);
+    for (const double x : {1, 2, 3, 4}) {
+        ASSERT_EQ(drag_by(x, 0), S_OK);
+        EXPECT_TRUE(is_at(end, x, 0));
+        point(x, 80);
+    }
+    ASSERT_EQ(drag_by(5, 0), S_OK);
+    editor().Reset();
+    ASSERT_EQ(drag_by(6, 0), S_OK);
+    EXPECT_TRUE(is_at(end, 6, 0));
+    far->PutPoint({50, 20});
+    ASSERT_EQ(drag_by(7, 0), S_OK);
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_NEAR(beside->GetPoint().DistanceTo(far->GetPoint()), 30, 1e-6);
+}
+
+TEST_F(moving, a_loose_point_keeps_the_constraint_that_it_gets_while_it_is_dragged) {
+    const auto loose = point(0, 0), post = point(0, 30);
+    relate(Reference, post);
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(editor().SetGroup({loose}, 0), S_OK);
+    ASSERT_EQ(drag_by(3, 0), S_OK);
+    dimension(Distance, 30, loose, post);
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(drag_by(10, 0), S_OK);
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_NEAR(loose->GetPoint().DistanceTo(post->GetPoint()), 30, 1e-6);
+}
+
 TEST_F(moving, a_group_without_outside_constraints_follows_the_whole_motion_with_its_help_points) {
     const auto ring = circle(10, 0, 2);
     const auto on_rim = point(12, 0);
