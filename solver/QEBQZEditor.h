@@ -69,9 +69,8 @@ public:
     ///
     /// With `again` the diagnostics are renewed, and a move that cannot be solved answers S_FALSE. Without,
     /// they stay as they were, and such a move answers E_UNEXPECTED. The answer is for the whole sketch: a
-    /// move that has worked is answered so too while constraints contradict each other elsewhere, and where a
-    /// point is tied to the end of a spline twice. The geometry tells whether it has moved, and `Evaluate`
-    /// what is wrong.
+    /// move that has worked is answered so too while constraints contradict each other elsewhere. The
+    /// geometry tells whether it has moved, and `Evaluate` what is wrong.
     HRESULT Transform(const QEBListValQEBQZGeometryH &geometries, QEBQZMathTransformation *transformations,
                       const double *major_radii, const double *minor_radii, QEB2DSolvingMode mode, int again);
 

@@ -3,6 +3,7 @@
 #include "engine/base/resolution_context.h"
 #include "engine/curves/curve_handle.h"
 #include "engine/graph/d_node.h"
+#include "engine/graph/graph_contents.h"
 #include "engine/graph/p_node.h"
 #include "engine/graph/pattern_spoke_searches.h"
 #include "engine/graph/symmetry_queries.h"
@@ -85,7 +86,10 @@ bool holds_as_derived(const d_node &connection, const d_node &dependence) {
 
 /// A dimension with a fixed parameter is settled through the link of that parameter.
 void settle_twins(const d_node &dependence) {
-    const evaluation_mode_scope as_drawn(MODE_DRAWN);
+    // A drag has nudged what it takes hold of, and the curve has not followed. Otherwise the application
+    // shows it derived from where all is now, which after a solve is not where it is drawn.
+    const bool is_nudged = dependence.first_end_node()->top_owner()->is_dragging();
+    const evaluation_mode_scope as_derived(is_nudged ? MODE_DRAWN : current_evaluation_mode());
     for (d_node *twin : dependence.parallel_constraints()) {
         if (twin->state == PRUNED || twin->state == REDUNDANT || twin->has_flag(D_PARAMETER_NODES) ||
             twin->has_flag(D_PARAMETER_LINKS))
