@@ -186,7 +186,6 @@ public:
     virtual void enable_evaluation_cache() const {}
     virtual void reset_evaluation_cache() const {}
     virtual void refresh_parameter_tolerance() const {}
-    virtual void build_curve_function() const {}
 
     // ---- Splines ----
 

@@ -43,7 +43,6 @@ public:
     const parameter_domain *curve_function() const override { return source->curve_function(); }
     void reset_evaluation_cache() const override { source->reset_evaluation_cache(); }
     void refresh_parameter_tolerance() const override { source->refresh_parameter_tolerance(); }
-    void build_curve_function() const override { source->build_curve_function(); }
 
     bool is_rational() const override { return source->is_rational(); }
     int spline_order() const override { return source->spline_order(); }

@@ -25,7 +25,7 @@ solve_parametric::solve_parametric(void *application, geometry_type_code shape_k
     : solve_geometry(application, shape_kind, false) {}
 
 bool solve_parametric::is_within(double limit) const {
-    return domain.is_valid() && solve_geometry::is_within(limit);
+    return curve_function()->is_valid() && solve_geometry::is_within(limit);
 }
 
 curve_values solve_parametric::evaluate(double parameter, bool current) const {
@@ -85,7 +85,11 @@ void solve_parametric::refresh_parameter_tolerance() const {
     reset_evaluation_cache();
 }
 
-void solve_parametric::build_curve_function() const { domain = parameter_domain(*this); }
+const parameter_domain *solve_parametric::curve_function() const {
+    if (!domain)
+        domain.emplace(*this);
+    return &*domain;
+}
 
 void solve_parametric::read_from_application() {
     if (detached)
@@ -96,7 +100,7 @@ void solve_parametric::read_from_application() {
         limits.upper = limits.lower + frustum::parametric_period(application_geometry);
     break_count = std::max(application_discontinuity_count(), 0);
     refresh_parameter_tolerance();
-    build_curve_function();
+    forget_curve_function();
 }
 
 void solve_parametric::take_current_values() {

@@ -4,6 +4,7 @@
 #include "engine/nodes/shapes/solve_geometry.h"
 
 #include <array>
+#include <optional>
 
 namespace sketch_solver {
 
@@ -27,19 +28,20 @@ public:
     curve_discontinuity discontinuity_data(int index, discontinuity_side side,
                                            bool current = true) const override;
     double parameter_tolerance() const override { return tolerance; }
-    const parameter_domain *curve_function() const override { return &domain; }
+    const parameter_domain *curve_function() const override;
 
     /// While the cache is on, the application must not change the curve without `reset_evaluation_cache`.
     void enable_evaluation_cache() const override;
     void disable_evaluation_cache() const override { cache.enabled = false; }
     void reset_evaluation_cache() const override;
     void refresh_parameter_tolerance() const override;
-    void build_curve_function() const override;
 
     void read_from_application() override;
     void take_current_values() override;
 
 protected:
+    /// To be called whenever the range or the breaks have changed.
+    void forget_curve_function() { domain.reset(); }
     /// Gives a place at which the curve stands still the tangent of its surroundings. `arrives` tells whether
     /// the values belong to the stretch that ends there.
     void steady_tangent(curve_values &at, bool arrives) const;
@@ -71,7 +73,9 @@ private:
     curve_values cached_values(double parameter) const;
 
     mutable double tolerance = epsilon;
-    mutable parameter_domain domain;
+    /// Made when it is first asked for: it looks at both sides of every break, and most of the shapes that a
+    /// solve tries are only evaluated.
+    mutable std::optional<parameter_domain> domain;
     mutable evaluation_cache cache;
 };
 

@@ -25,7 +25,7 @@ void solve_spline::read_from_application() {
     const vector2 heading = limits.bounded && chord.length() > epsilon ? chord : start.first;
     raw_direction = heading.length() > epsilon ? unit_vector(heading) : vector2{1.0, 0.0};
     refresh_parameter_tolerance();
-    build_curve_function();
+    forget_curve_function();
 }
 
 double solve_spline::in_range(double t) const {

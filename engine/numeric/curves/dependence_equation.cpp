@@ -1,6 +1,5 @@
 #include "engine/numeric/curves/dependence_equation.h"
 
-#include "engine/curves/parameter_domain.h"
 #include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
@@ -153,10 +152,12 @@ bool dependence_equation::measure(const std::vector<equation *> &entries, const 
     return usable;
 }
 
+/// Answers false when the application could not derive the curve.
 bool dependence_equation::rebuild_dependent(int curve) {
     g_node &dependent = *cluster.dependent_curves[curve];
     dependent.propagate_dependence_change();
-    return domain_of(*dependent.shape).is_valid();
+    const parameter_range range = dependent.shape->parameter_limits();
+    return range.lower < range.upper;
 }
 
 void dependence_equation::rebuild_stale(const std::vector<int> &but) {

@@ -13,7 +13,6 @@ public:
         limits = {path_.lower, path_.upper, !path_.closed};
         break_count = static_cast<int>(path_.joints.size());
         refresh_parameter_tolerance();
-        build_curve_function();
     }
 
     curve_discontinuity discontinuity_data(int index, discontinuity_side side,
