@@ -10,7 +10,7 @@ enum class drag_plan {
     carried,      ///< moves it by its motion, as all that is free does, and solves nothing
     least_change, ///< holds it at its targets, and of the solutions takes the one that changes the least
     held,         ///< holds it at its targets, and loosens it as far as the count of freedoms demands
-    held_nearby,  ///< the same, but what a construction might throw far is left to an iteration
+    held_nearby,  ///< the same, but what a construction would throw far is left to an iteration
     held_as_one_system, ///< as held, with all that hangs on it solved together
     pulled,             ///< pulls it towards them, in one system with all that hangs on it
     pulled_gently       ///< the same, and changes the least that brings it as near to them
@@ -47,6 +47,7 @@ constexpr int freedoms_of_a_pull = 1;
 enum class drag_ending {
     reached,    ///< the dragged geometry is at its targets
     missed,     ///< it is not
+    thrown,     ///< a construction has moved something much farther
     spoilt,     ///< a tangency has turned over
     impossible, ///< nothing dragged was solved, or something that held is broken
     aborted

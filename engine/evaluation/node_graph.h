@@ -500,7 +500,6 @@ private:
     bool one_system_could_do_better(listed_geometries listed, drag_ending ending);
     bool is_worth_one_system(listed_geometries listed);
     bool can_change_least(listed_geometries listed, int freedoms_taken);
-    bool might_throw_far();
     int count_freedoms();
     bool is_small() const;
 
@@ -510,6 +509,7 @@ private:
     bool has_collapsed_circle();
     /// Whether the step has turned a tangency over.
     bool spoils_figure();
+    bool throws_far(listed_geometries listed);
     bool is_impossible_step(listed_geometries listed);
 
     dimension_system_impl &instance_;

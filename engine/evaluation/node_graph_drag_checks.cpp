@@ -30,6 +30,13 @@ bool is_thrown_away(const g_node &geometry) {
     return !((place - geometry.shape->position()).length() <= model_size());
 }
 
+/// How far the geometry is from where the drag began.
+double way_since_start(const g_node &geometry) {
+    const solve_geometry &shape = *geometry.shape;
+    const vector2 start = shape.way_back().apply_to_point(shape.raw_position());
+    return shape.selected_transform().displacement_of(start).length();
+}
+
 /// Whether a construction has placed one end to meet the dimension. An iteration may end beside a solution.
 bool is_constructed(const d_node &dimension) {
     const auto is_iterated = [](const g_node *end) { return end->group_query() == GROUP_SOLVED_CLUSTER; };
@@ -64,6 +71,7 @@ drag_attempt node_graph::judge_drag_step(listed_geometries listed) {
         miss = std::hypot(miss, miss_of(entry));
     return {drag_plan_,
             spoils_figure()               ? drag_ending::spoilt
+            : throws_far(listed)          ? drag_ending::thrown
             : miss <= linear_resolution() ? drag_ending::reached
                                           : drag_ending::missed,
             miss};
@@ -76,6 +84,21 @@ bool node_graph::spoils_figure() {
         if (has_changed_sides(*dimension))
             return true;
     return false;
+}
+
+/// Whether a construction has placed something from neighbours that are loose themselves, and so much farther
+/// away than anything is dragged. What is dragged in a small figure may take along what lies on it.
+bool node_graph::throws_far(listed_geometries listed) {
+    constexpr double much_farther = 10.0;
+    if (drag_plan_ != drag_plan::held || (solve_mode_ != GRX_MINIMUM_MOVE_SOLVE && is_small()))
+        return false;
+    double way = linear_resolution();
+    for (const listed_geometry &entry : listed)
+        way = std::max(way, way_since_start(*entry.geometry));
+    return has_any_geometry([way](const g_node &geometry) {
+        return geometry.is_point_or_circle() && !geometry.is_temporary() &&
+               way_since_start(geometry) > much_farther * way;
+    });
 }
 
 /// Whether the step has left all dragged geometry unsolved, has shrunk a circle to nothing, has thrown

@@ -41,6 +41,9 @@ std::optional<drag_plan> node_graph::next_drag_plan(listed_geometries listed) {
             return drag_plan::held;
         break;
     case drag_plan::held:
+        if (last.ending == drag_ending::thrown)
+            return drag_plan::held_nearby;
+        [[fallthrough]];
     case drag_plan::held_nearby:
         if (!has_reached && one_system_could_do_better(listed, last.ending))
             return one_system_plan(listed);
@@ -68,9 +71,7 @@ drag_plan node_graph::first_solving_plan(listed_geometries listed) {
 
 /// What is held keeps the rest as it is drawn, and costs least.
 drag_plan node_graph::holding_plan(listed_geometries listed) {
-    if (can_change_least(listed, freedoms_of_a_point))
-        return drag_plan::least_change;
-    return might_throw_far() ? drag_plan::held_nearby : drag_plan::held;
+    return can_change_least(listed, freedoms_of_a_point) ? drag_plan::least_change : drag_plan::held;
 }
 
 /// For what is out of reach of a plan that holds. No point of a line can be pulled, and what the sketch keeps

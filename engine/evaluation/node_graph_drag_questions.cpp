@@ -158,13 +158,6 @@ bool node_graph::can_change_least(listed_geometries listed, int freedoms_taken) 
            count_freedoms() > freedoms_taken && is_small() && !has_any_geometry(is_special);
 }
 
-/// Whether a construction would place much from neighbours that are loose themselves. In a small figure that
-/// cannot change the least, what is dragged is a line or a curve, and takes along what lies on it.
-bool node_graph::might_throw_far() {
-    return count_freedoms() > freedoms_of_a_point &&
-           (drag_cache_.settings().mode == GRX_MINIMUM_MOVE_SOLVE || !is_small());
-}
-
 int node_graph::count_freedoms() {
     const balance_record balance = balance_partition();
     return balance.geometry_freedoms - balance.constrained_freedoms;

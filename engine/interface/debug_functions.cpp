@@ -49,6 +49,8 @@ const char *name_of(drag_ending ending) {
         return "reached";
     case drag_ending::missed:
         return "missed";
+    case drag_ending::thrown:
+        return "thrown";
     case drag_ending::spoilt:
         return "spoilt";
     case drag_ending::impossible:
