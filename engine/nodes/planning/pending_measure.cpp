@@ -29,9 +29,10 @@ double condition_of(local_cluster &&cluster) {
     return cluster.solve(&ratio, false) == analysis_result::accepted ? ratio : not_held;
 }
 
-/// Whether the circle passes through the corner of two lines that it touches, and so must shrink
-/// to a point.
-bool is_fillet_corner(g_node &circle) {
+/// Whether the circle touches two others in one point. Placed after these it would have to shrink to that
+/// point where they cross there: as the sides of a corner do, and circles of which only the tangencies to
+/// this one say that they touch.
+bool touches_twice_in_one_point(g_node &circle) {
     link_stack tangents;
     collect_links_of_type(circle, GRX_TANGENT, tangents);
     if (tangents.size() < 2)
@@ -43,7 +44,7 @@ bool is_fillet_corner(g_node &circle) {
     return std::ranges::any_of(points_on_circle, [&](const link_end *on_circle) {
         g_node &point = *on_circle->far_node();
         const auto passes_through_point = [&](const link_end *tangent) {
-            return tangent->far_node()->is_line() && find_coincident_link(point, *tangent->far_node());
+            return find_coincident_link(point, *tangent->far_node()) != nullptr;
         };
         return point.is_point() && !is_crowded(point) &&
                std::ranges::count_if(tangents, passes_through_point) >= 2;
@@ -94,7 +95,7 @@ double measure_without_direction(const g_node &line) {
 }
 
 double measure_by_links(g_node &geometry) {
-    if (geometry.is_circle_kind() && is_fillet_corner(geometry))
+    if (geometry.is_circle_kind() && touches_twice_in_one_point(geometry))
         return put_off_to_the_last;
     if (geometry.is_auxiliary_node() || geometry.is_pattern_node() || geometry.is_set_node())
         return always_placeable;
