@@ -74,32 +74,6 @@ d_node *find_tangency(g_node &first, g_node &second) {
     return nullptr;
 }
 
-std::optional<contact_triangle> find_contact_triangle(numeric_cluster &cluster, const link_end &at_point) {
-    if (!at_point.owner_node()->is_point() || !lies_on_line_or_rim(at_point))
-        return std::nullopt;
-    g_node *point = at_point.owner_node();
-    g_node *first = at_point.far_node();
-    ptr_stack<link_end> coincidences;
-    // A thousand lines may pass through the origin, and most of them touch nothing.
-    if (point->links.total() > first->links.total() + FIRST_LINK_BUDGET) {
-        ptr_stack<link_end> tangencies;
-        collect_active_links_of_type(*first, GRX_TANGENT, tangencies);
-        if (tangencies.empty())
-            return std::nullopt;
-    }
-    collect_active_links_of_type(*point, GRX_COINCIDENT, coincidences);
-    for (const link_end *end : coincidences.top_down()) {
-        g_node *second = end->far_node();
-        if (second == first || !lies_on_line_or_rim(*end))
-            continue;
-        const contact_triangle triangle{
-            point, first, second, at_point.dimension(), end->dimension(), find_tangency(*first, *second)};
-        if (triangle.tangency && check_contact_triangle(cluster, triangle))
-            return triangle;
-    }
-    return std::nullopt;
-}
-
 /// Replaces a retired connection by the live one that stands for it; false, leaving it, when there is none.
 bool make_live(d_node *&connection) {
     const link_end *live = find_active_link(*connection->first_end);
@@ -179,14 +153,43 @@ bool contact_configuration_allowed(const numeric_cluster &cluster, const contact
     return circle_pair_contact_allowed(*triangle.point, *triangle.first, *triangle.second);
 }
 
+/// The contact of the point's two curves whose tangency is in force. Where three circles touch in one point,
+/// one of the tangencies is implied.
+std::optional<contact_triangle> find_contact_triangle(numeric_cluster &cluster, const link_end &at_point) {
+    if (!at_point.owner_node()->is_point() || !lies_on_line_or_rim(at_point))
+        return std::nullopt;
+    g_node *point = at_point.owner_node();
+    g_node *first = at_point.far_node();
+    ptr_stack<link_end> coincidences;
+    // A thousand lines may pass through the origin, and most of them touch nothing.
+    if (point->links.total() > first->links.total() + FIRST_LINK_BUDGET) {
+        ptr_stack<link_end> tangencies;
+        collect_active_links_of_type(*first, GRX_TANGENT, tangencies);
+        if (tangencies.empty())
+            return std::nullopt;
+    }
+    collect_active_links_of_type(*point, GRX_COINCIDENT, coincidences);
+    for (const link_end *end : coincidences.top_down()) {
+        g_node *second = end->far_node();
+        if (second == first || !lies_on_line_or_rim(*end))
+            continue;
+        contact_triangle triangle{
+            point, first, second, at_point.dimension(), end->dimension(), find_tangency(*first, *second)};
+        if (triangle.tangency && check_contact_triangle(cluster, triangle) &&
+            map_contact_triangle(cluster, triangle) && contact_configuration_allowed(cluster, triangle) &&
+            tangency_is_certain(cluster, triangle))
+            return triangle;
+    }
+    return std::nullopt;
+}
+
 /// `served` is the coincidence whose equation is wanted: that of `at_point`, or one of which it is an image.
 equation *contact_equation_at(numeric_cluster &cluster, const link_end &at_point, const link_end &served,
                               int first_row, visited_set<d_node> &taken) {
     if (taken.contains(at_point.dimension()))
         return nullptr;
     std::optional<contact_triangle> triangle = find_contact_triangle(cluster, at_point);
-    if (!triangle || !map_contact_triangle(cluster, *triangle) ||
-        !contact_configuration_allowed(cluster, *triangle) || !tangency_is_certain(cluster, *triangle))
+    if (!triangle)
         return nullptr;
     // A drag may hold the point where it is on the line already. The coincidence with the line must then be
     // seen to repeat that: in the place of its equation, that of the contact would seem to size the circle.
