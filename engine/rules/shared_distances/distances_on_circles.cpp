@@ -1,5 +1,6 @@
 // Chords, and tangents between their points of contact.
 
+#include "engine/base/drawn_difference.h"
 #include "engine/rules/shared_distances/shared_distance_figures.h"
 
 #include <cmath>
@@ -113,12 +114,14 @@ void name_tangent(equal_lengths &lengths, int id, g_node &first, g_node &second)
     }
 }
 
-/// A line cuts each of two equal circles twice. Whether the points are the same of the two at both.
+/// A line cuts each of two equal circles twice. Whether the points are the same of the two at both. Of two
+/// wheels that stand on the line the drawing does not tell that, and the points may be mirror images instead.
 bool are_cut_alike(const g_node &first, const g_node &second, shifted_circles circles) {
     const vector2 along = unit_vector(place_of(second) - place_of(first));
     const double here = dot(along, place_of(first) - place_of(*circles.first));
     const double there = dot(along, place_of(second) - place_of(*circles.second));
-    return here * there > 0.0;
+    const double least = least_meant_difference * radius_of(*circles.first);
+    return std::min(here, there) > least || std::max(here, there) < -least;
 }
 
 /// A perpendicular to the radius at the rim touches there. This names the radius, which is as long as the
