@@ -130,7 +130,7 @@ void rule_sequence::prune_moved_geometry() {
           prune_contacts_at_held_parameters);
 
     prune(census_.circle_count + census_.ellipse_count > 0, prune_circle_line_redundancies);
-    prune(census_.equal_distance_count > 0, shared_distance_rules);
+    prune_on_patterns(census_.equal_distance_count > 0, shared_distance_rules);
     prune(census_.circle_count > 1, prune_tangent_circles);
 
     prune(census_.tangent_count > 2, prune_tangent_chains);

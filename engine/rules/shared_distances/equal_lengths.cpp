@@ -70,8 +70,8 @@ const stated_distance *equal_lengths::distance_between(const g_node &first, cons
 // Naming
 
 std::size_t equal_lengths::name_hash::operator()(const length_name &name) const {
-    return std::accumulate(name.begin(), name.end(), std::size_t{0}, [](std::size_t sum, int part) {
-        return sum * 1000003u + static_cast<unsigned>(part);
+    return std::accumulate(name.begin(), name.end(), std::size_t{0}, [](std::size_t sum, std::int64_t part) {
+        return sum * 1000003u + static_cast<std::size_t>(part);
     });
 }
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdint>
 #include <map>
 
 namespace sketch_solver {
@@ -25,10 +26,12 @@ enum length_kind : int {
     CHORD_FROM_DIAMETER,
     CHORD_CLOSING_SEMICIRCLE,
     CHORD_BELOW_TANGENT,
+    STEPS_OF_ROW,
+    IMAGE_IN_PATTERN,
 };
 
-/// The kind, and the labels and sides that say which length of that kind is meant.
-using length_name = std::array<int, 7>;
+/// The kind, and the labels, sides and steps that say which length of that kind is meant.
+using length_name = std::array<std::int64_t, 7>;
 
 /// A length of the figure, and the class of the shared distance as which it was met; 0 when it was not.
 struct length {

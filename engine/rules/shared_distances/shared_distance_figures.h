@@ -6,6 +6,8 @@
 
 namespace sketch_solver {
 
+class pattern_map;
+
 // Giving a length its names. Each of these answers the length.
 
 /// What a DISTANCE between the two measures.
@@ -34,6 +36,9 @@ enum measured_from { FROM_CENTRES, FROM_RIMS };
 void shared_distance_mirrored(equal_lengths &lengths, int id, g_node &first, g_node &second,
                               measured_from ends);
 void shared_distance_symmetric_points(equal_lengths &lengths, int id, g_node &first, g_node &second);
+
+/// Lengths between instances that a pattern moves to each other.
+void name_distances_in_patterns(equal_lengths &lengths, const pattern_map &patterns);
 
 // Equal circles, for the rule in the loop as well
 

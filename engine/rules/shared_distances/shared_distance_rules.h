@@ -5,12 +5,13 @@
 namespace sketch_solver {
 
 class graph_contents;
+class pattern_map;
 
 /// Adds what equal distances imply: parallels, right angles, identities, equal radii; joins classes that have
 /// one value anyway. What this makes surplus goes in `shared_distance_rules`.
 bool rule_equal_distance_configurations(graph_contents &graph);
 
 /// Prunes the equalities that the figure implies, and the contacts that equalities imply.
-void shared_distance_rules(graph_contents &graph);
+void shared_distance_rules(graph_contents &graph, const pattern_map &patterns);
 
 } // namespace sketch_solver

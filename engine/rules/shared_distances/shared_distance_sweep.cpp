@@ -3,11 +3,12 @@
 
 namespace sketch_solver {
 
-void shared_distance_rules(graph_contents &graph) {
+void shared_distance_rules(graph_contents &graph, const pattern_map &patterns) {
     const contact_facts facts(graph, shared_distance_value_pass_a(graph));
     equal_lengths lengths(graph, facts, equal_lengths::ALL_FIGURES);
     distance_sums sums(lengths);
     centre_distances reaches(lengths);
+    name_distances_in_patterns(lengths, patterns);
     lengths.prune_implied_distances();
 
     shared_distance_rhombi(lengths);
