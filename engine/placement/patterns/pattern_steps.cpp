@@ -36,12 +36,13 @@ std::optional<bool> opposed_by_sides(const instance_pair &pair, vector2 centre) 
     if (pair.first.kind != GRX_LINE || pair.first.keeps_scale() || pair.second.keeps_scale())
         return std::nullopt;
     const double first = offset_from_line(centre, pair.first), second = offset_from_line(centre, pair.second);
+    // The sides of a polygon are drawn one after the other, and so have the centre on one side.
+    if (first * second > 0.0)
+        return false;
     // Spokes that are drawn by hand miss the centre on either side, by chance and so by unlike distances.
     constexpr double most_unlike = 1.25;
-    const double nearer = std::min(std::abs(first), std::abs(second));
-    if (most_unlike * nearer < std::max(std::abs(first), std::abs(second)))
-        return std::nullopt;
-    return first * second < 0.0;
+    const auto [nearer, farther] = std::minmax({std::abs(first), std::abs(second)});
+    return farther < most_unlike * nearer ? std::optional(true) : std::nullopt;
 }
 
 bool is_drawn_along(const solve_geometry &instance, const solve_geometry &row) {

@@ -27,8 +27,7 @@ instance_pair instances_of(const pair_move &spoke);
 std::optional<double> bearing_change(const instance_pair &pair, vector2 centre);
 /// The anticlockwise angle between the directions.
 double direction_change(const instance_pair &pair);
-/// Whether two lines that miss the centre have it on different sides; none unless they pass it at a like
-/// distance.
+/// Whether two lines that miss the centre have it on different sides; none if that may be by chance.
 std::optional<bool> opposed_by_sides(const instance_pair &pair, vector2 centre);
 
 /// Whether an instance is a line that is drawn along its row, if roughly. How far the row leads then shows in
