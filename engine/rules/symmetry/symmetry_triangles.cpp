@@ -141,6 +141,17 @@ void prune_double_symmetries(const mirror_map &mirrors, const double_symmetry &a
             }
 }
 
+/// Reflections in three lines through one point are together the reflection in a fourth line through it. What
+/// they lead back to itself stands across the fourth, wherever it is, or is the fourth. Three lines that are
+/// drawn through one place, each the image of the next, are held there by their symmetries alone.
+bool comes_back_anywhere(const symmetry &across, const symmetry &out, const symmetry &back) {
+    const vector2 start = across.first.shape->line_direction();
+    vector2 direction = start;
+    for (const symmetry *each : {&out, &back, &across})
+        direction = mirror_in_line(direction, *each->axis.shape);
+    return dot(direction, start) < 0.0;
+}
+
 void prune_symmetry_triangle(const mirror_map &mirrors, const symmetry &across, const symmetry &out,
                              const symmetry &back) {
     if (!across.has(HUB_POSITIONS) || !out.has(HUB_POSITIONS) || !back.has(HUB_POSITIONS))
@@ -152,7 +163,7 @@ void prune_symmetry_triangle(const mirror_map &mirrors, const symmetry &across, 
     // Three lines are images about axes that do not meet, too; three points are not.
     if (!across.first.is_line())
         found.prune();
-    else
+    else if (comes_back_anywhere(across, out, back))
         back.hub.release_positions();
 }
 
