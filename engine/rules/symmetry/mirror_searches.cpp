@@ -24,6 +24,12 @@ bool are_nearer_perpendicular(const g_node &first, const g_node &second) {
     return std::abs(dot(one, other)) < std::abs(cross(one, other));
 }
 
+bool are_drawn_as_two(const symmetry &pair) {
+    return pair.first.is_line() ? !are_nearer_perpendicular(pair.first, pair.axis) ||
+                                      are_nearer_perpendicular(pair.first, pair.second)
+                                : lie_apart(pair.first, pair.second);
+}
+
 fixed_members::fixed_members(const graph_contents &graph) {
     for_each_node(graph.unknown_list, [this](g_node &geometry) {
         if (geometry.is_plainly_fixed() && geometry.record_code() == DRAG_RECORD_NONE &&

@@ -19,6 +19,11 @@ ptr_stack<link_end> outside_links(g_node &geometry);
 /// Their directions differ by more than 45 degrees.
 bool are_nearer_perpendicular(const g_node &first, const g_node &second);
 
+/// Whether the members are drawn apart, so that the axis is the only line of about its direction that mirrors
+/// them. Two lines are not when they may be meant as one across the axis: any other line across it mirrors
+/// that one too, and what touches it twice may lie anywhere.
+bool are_drawn_as_two(const symmetry &pair);
+
 /// For each rigid group a member that is fixed, and that no drag or move takes along.
 class fixed_members {
 public:

@@ -91,8 +91,7 @@ g_node *find_symmetry_near_mirrored_axis(const mirror_map &mirrors, const second
     const vector2 wanted = mirror_in_line(axis.shape->direction(), *step.mirror.shape);
     for (const symmetry &each : mirrors.at_place_of(*step.first.node)) {
         const vector2 direction = each.axis.shape->direction();
-        if (share_place(each.second, *step.second.node) &&
-            (each.first.is_line() || lie_apart(each.first, each.second)) &&
+        if (share_place(each.second, *step.second.node) && are_drawn_as_two(each) &&
             std::abs(dot(direction, wanted)) >= std::abs(cross(direction, wanted)))
             return &each.axis;
     }

@@ -1,7 +1,6 @@
 #include "engine/rules/symmetry/own_images.h"
 
 #include "engine/base/abort_check.h"
-#include "engine/base/drawn_difference.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/rules/connections/connection_contacts.h"
 #include "engine/rules/symmetry/mirror_searches.h"
@@ -19,16 +18,7 @@ namespace {
 /// Otherwise what is tied to both members need not be symmetric.
 bool has_two_members(const mirror_map &mirrors, const symmetry &pair) {
     return !share_place(pair.first, pair.second) && !mirrors.is_or_was_own_image(pair.first, pair.axis) &&
-           !mirrors.is_or_was_own_image(pair.second, pair.axis) &&
-           (pair.first.is_line() || lie_apart(pair.first, pair.second));
-}
-
-/// Across the axis a line is its own image.
-bool are_one_line_across(const symmetry &pair) {
-    return pair.first.is_line() &&
-           (pair.first.opposite_direction_label(pair.axis) ||
-            std::abs(dot(pair.first.shape->line_direction(), pair.axis.shape->line_direction())) <
-                least_meant_difference);
+           !mirrors.is_or_was_own_image(pair.second, pair.axis) && are_drawn_as_two(pair);
 }
 
 class self_symmetric_geometry {
@@ -64,9 +54,6 @@ private:
     }
 
     bool relate(const symmetry &pair, g_node &tied, const mirrored_keys &ties) {
-        // What touches one line twice may lie anywhere.
-        if (are_one_line_across(pair))
-            return false;
         const bool is_admissible =
             pair_sides_admissible(*pair.first.shape, *pair.second.shape, *tied.shape, *pair.axis.shape);
         if (tied.is_point())
