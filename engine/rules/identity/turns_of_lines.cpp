@@ -35,6 +35,14 @@ double reach_of_line(g_node &line, vector2 corner) {
     return reach;
 }
 
+double reach_of_turn(g_node &first, g_node &second, vector2 corner, fixed_directions &fixed) {
+    double least_reach = std::numeric_limits<double>::infinity();
+    for (g_node *line : {&first, &second})
+        if (!fixed.hold(*line))
+            least_reach = std::min(least_reach, reach_of_line(*line, corner));
+    return least_reach;
+}
+
 } // namespace
 
 bool fixed_directions::hold(const g_node &line) {
@@ -44,11 +52,13 @@ bool fixed_directions::hold(const g_node &line) {
 }
 
 double way_of_turn(g_node &first, g_node &second, vector2 corner, fixed_directions &fixed) {
-    double least_reach = std::numeric_limits<double>::infinity();
-    for (g_node *line : {&first, &second})
-        if (!fixed.hold(*line))
-            least_reach = std::min(least_reach, reach_of_line(*line, corner));
-    return std::abs(cross(first.shape->line_direction(), second.shape->line_direction())) * least_reach;
+    return std::abs(cross(first.shape->line_direction(), second.shape->line_direction())) *
+           reach_of_turn(first, second, corner, fixed);
+}
+
+double way_of_turn_across(g_node &first, g_node &second, vector2 corner, fixed_directions &fixed) {
+    return std::abs(dot(first.shape->line_direction(), second.shape->line_direction())) *
+           reach_of_turn(first, second, corner, fixed);
 }
 
 } // namespace sketch_solver
