@@ -73,6 +73,15 @@ std::vector<const g_node *> movable_ends(const v_node &variable) {
     return ends;
 }
 
+/// The connection that says nothing but what the variable is until its bound is reached; null when there is
+/// none. A distance along a direction has another that acts for it.
+const connector *connection_serving(const v_node &variable) {
+    const link_end *link = variable.bounded_link();
+    if (!link)
+        return nullptr;
+    return link->connection() == variable.dimension() ? variable.acting_dimension() : link->connection();
+}
+
 /// Of those that are not held yet; the one that is exceeded most comes first.
 std::vector<const inequality_node *> exceeded_bounds(const numeric_cluster &cluster) {
     std::vector<std::pair<double, const inequality_node *>> exceeded;
@@ -105,8 +114,8 @@ bool only_serves_a_bound(const connector &connection) {
 
 bool serves_held_bound(const numeric_cluster &cluster, const connector &connection) {
     return std::ranges::any_of(cluster.held_bounds, [&](const auto &held) {
-        const link_end *served = static_cast<const inequality_node *>(held.first)->variable()->bounded_link();
-        return served && served->connection() == &connection;
+        return connection_serving(*static_cast<const inequality_node *>(held.first)->variable()) ==
+               &connection;
     });
 }
 
@@ -116,10 +125,10 @@ void measure_bounded_variables(const numeric_cluster &cluster) {
         if (!stated || !stated->is_inequality())
             continue;
         v_node &variable = *static_cast<const inequality_node *>(stated)->variable();
-        const link_end *served = variable.bounded_link();
-        const constraint_record *serving = served ? served->connection()->cluster_record() : nullptr;
-        if (serving && serving->equation && serving->equation->owner() == &cluster.inactive)
-            variable.take_value_from(*served);
+        const connector *serving = connection_serving(variable);
+        const constraint_record *served = serving ? serving->cluster_record() : nullptr;
+        if (served && served->equation && served->equation->owner() == &cluster.inactive)
+            variable.take_value_from(*variable.bounded_link());
     }
 }
 
@@ -269,8 +278,8 @@ bool inequality_term_equation::exceeds_bound() const {
 }
 
 equation *inequality_term_equation::bounded_equation() const {
-    const link_end *link = variable.bounded_link();
-    const constraint_record *record = link ? link->connection()->cluster_record() : nullptr;
+    const connector *serving = connection_serving(variable);
+    const constraint_record *record = serving ? serving->cluster_record() : nullptr;
     return record ? record->equation : nullptr;
 }
 
