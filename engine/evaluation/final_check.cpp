@@ -67,11 +67,13 @@ bool has_turned_over(const d_node &contact) {
         circle->underdefined_word == NOT_CLASSIFIED ||
         !(circle->underdefined_word & GRX_POSITION_UNDERDEFINED))
         return false;
-    const auto outwards = [&](bool current) {
-        return rim->shape->position(current) - circle->shape->circle_centre(current);
-    };
+    const auto centre = [&](bool current) { return circle->shape->circle_centre(current); };
+    const auto outwards = [&](bool current) { return rim->shape->position(current) - centre(current); };
+    // The end of a half circle passes a centre that stays where it is. When a loose triangle turns, the
+    // centre of the circle through its corners goes along.
     if (contact.type == GRX_COINCIDENT && rim->is_point())
-        return dot(outwards(true), outwards(false)) < 0.0;
+        return (centre(true) - centre(false)).length() < linear_resolution() &&
+               dot(outwards(true), outwards(false)) < 0.0;
     return contact.type == GRX_TANGENT && rim->is_line() &&
            cross(outwards(true), rim->shape->line_direction(true)) *
                    cross(outwards(false), rim->shape->line_direction(false)) <
