@@ -330,6 +330,8 @@ private:
     void begin_connections();
     void measure_zero_tolerance();
     bool make_plan(listed_geometries listed);
+    /// Whether the solve that begins may turn no loose circle over; its chirality requests still wait.
+    bool keeps_sides() const;
     bool apply_chirality_requests();
     bool solve_again(bool classify, bool from_first_start, bool keeps_plan);
     void clear_evaluated();
@@ -400,7 +402,7 @@ private:
     /// application gets has stayed behind.
     static bool lags_behind_proxy(const d_node &dimension);
     void assign_statuses();
-    verdict apply_results(report_basis basis);
+    verdict apply_results(report_basis basis, bool keeps_sides = false);
     void derive_public_statuses();
     d_status_code derive_connection_statuses();
     void derive_geometry_statuses();

@@ -26,6 +26,7 @@ namespace sketch_solver {
 
 void node_graph::evaluate(listed_geometries listed, solve_mode mode) {
     solve_mode_ = mode;
+    const bool keeps_drawn_sides = keeps_sides();
     reset_state(RESET_KEEP_CHANGES);
     if (!prepare_fresh_evaluation())
         return;
@@ -36,7 +37,7 @@ void node_graph::evaluate(listed_geometries listed, solve_mode mode) {
     }
     assign_statuses();
     settle_listed_nodes();
-    apply_results(REPORT_AGAINST_OLDER);
+    apply_results(REPORT_AGAINST_OLDER, keeps_drawn_sides);
     lacks_first_stage_ = false;
     clear_changes(true);
 }
@@ -51,6 +52,7 @@ bool node_graph::re_evaluate(listed_geometries listed, bool classify, solve_mode
     if (mode != solve_mode_)
         reset_state();
     solve_mode_ = mode;
+    const bool keeps_drawn_sides = keeps_sides();
     refresh_change_state();
     saved_changes_ = changes_;
 
@@ -76,7 +78,7 @@ bool node_graph::re_evaluate(listed_geometries listed, bool classify, solve_mode
     if (!listed_numbering_intact(listed))
         prepare_listed_nodes(listed);
     settle_listed_nodes();
-    apply_results(basis);
+    apply_results(basis, keeps_drawn_sides);
     lacks_first_stage_ = !classify;
     expire_re_evaluation_changes();
     if (keeps_plan)
@@ -246,6 +248,12 @@ bool node_graph::make_plan(listed_geometries listed) {
     // Planning tries geometry out in other places.
     reset_transforms();
     return true;
+}
+
+/// The other modes let all that is loose give way. If they still turn it over, nothing else is left. And with
+/// a side that the application has asked for, others have to change.
+bool node_graph::keeps_sides() const {
+    return solve_mode_ == GRX_STANDARD_SOLVE && chirality_requests.empty();
 }
 
 bool node_graph::apply_chirality_requests() {

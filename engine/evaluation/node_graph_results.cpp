@@ -120,15 +120,13 @@ void node_graph::assign_statuses() {
 
 /// Ends a chain. No connection leaves it as solved unless it holds on the geometry that the application will
 /// get.
-node_graph::verdict node_graph::apply_results(report_basis basis) {
+node_graph::verdict node_graph::apply_results(report_basis basis, bool keeps_sides) {
     for_each_parameter([](p_node &parameter) { parameter.catch_up(); });
     derive_public_statuses();
 
     // Taking one network back can break a connection that has passed already. Each round but the last leaves
     // fewer connections solved.
     verdict result = VERDICT_SOLVED;
-    // The other modes let all that is loose give way. If they still turn it over, nothing else is left.
-    const bool keeps_sides = holds_evaluation_plan() && solve_mode_ == GRX_STANDARD_SOLVE;
     for (bool settled = false; !settled;) {
         regenerate_dependent_curves();
         final_check round(keeps_sides);
