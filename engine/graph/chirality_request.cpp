@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <initializer_list>
+#include <utility>
 #include <vector>
 
 namespace sketch_solver {
@@ -85,11 +86,25 @@ void keep_headings_between(const d_node &distance) {
             line->orientation = SIDE_POSITIVE + SIDE_NEGATIVE - line->orientation;
 }
 
+/// A ring about a given centre, which its distance from a pin sizes, has no mirror image to take. And a
+/// distance that has failed, as that of a pin within a ring that has become too small, would fail there as
+/// well. The other end then changes between inside and outside.
+bool turns_inside_out(const d_node &distance) {
+    const g_node *circle = distance.first_end_node(), *other = distance.second_end_node();
+    if (!circle->is_circle_kind())
+        std::swap(circle, other);
+    if (!circle->is_circle_kind() || !other->is_point_or_circle())
+        return false;
+    const bool has_failed =
+        distance.saved_state >= NOT_CONSISTENT_DIMENSIONS && distance.saved_state <= NOT_CONSISTENT_UNKNOWN;
+    return has_failed || (other->is_point() && circle->is_free_circle() && !circle->is_held());
+}
+
 /// Help points tell on which side of a curved end the dimension acts, and that changes. Without them only the
-/// closest points count, so all that is left is the mirror image.
+/// closest points count, so all that is left is mostly the mirror image.
 void take_other_side(d_node &dimension) {
     dimension_value_access &access = *dimension.measuring_access();
-    if (is_direct_side_code(dimension.chirality())) {
+    if (is_direct_side_code(dimension.chirality()) || turns_inside_out(dimension)) {
         dimension.flip_chirality_at(nullptr);
         refresh_side(dimension);
     } else if (access.offset_side != SIDE_NONE) {
