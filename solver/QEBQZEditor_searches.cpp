@@ -69,7 +69,8 @@ QEBQZCartesianPointH relimit(const QEBQZCurveBdH &curve, QEB2DCstType type, QEBQ
     return point;
 }
 
-void SearchLimits(geometry_list &targets, double tolerance, bool chain) {
+/// Answers the points that it has made.
+geometry_list SearchLimits(const geometry_list &targets, double tolerance, bool chain) {
     geometry_list points;
     for (const QEBQZGeometryH &target : targets)
         if (is_point(target))
@@ -77,7 +78,7 @@ void SearchLimits(geometry_list &targets, double tolerance, bool chain) {
     const int drawn_points = points.Size();
 
     QEBQZCartesianPointH last;
-    for (const QEBQZGeometryH &target : geometry_list(targets)) {
+    for (const QEBQZGeometryH &target : targets) {
         if (!is_free(target) || !is_bounded_curve(target))
             continue;
         const QEBQZCurveBdH curve = target;
@@ -93,8 +94,10 @@ void SearchLimits(geometry_list &targets, double tolerance, bool chain) {
         if (chain)
             last = point;
     }
+    geometry_list made;
     for (int position = drawn_points + 1; position <= points.Size(); ++position)
-        targets.Append(points[position]);
+        made.Append(points[position]);
+    return made;
 }
 
 bool is_settled(const QEBQZGeometryH &geometry) {
@@ -225,35 +228,39 @@ HRESULT QEBQZEditor::DeduceConstraints(const QEBListValQEBQZGeometryH &reference
     const double angular =
         angular_tolerance && *angular_tolerance > least_angle ? *angular_tolerance : least_angle;
 
-    // The host may destroy this editor when it hears of a new constraint.
+    // The host may destroy this editor when it hears of a new constraint, and change its lists.
     QEBQZEditor self(*this);
     QEBQZConstraintManager &manager = *self._manager;
-    const geometry_list working = working_list(references);
+    const geometry_list working = working_list(references), middles = thirds;
+    geometry_list searched = targets;
     HRESULT status = self.Evaluate(working, 1, QEB2DSolvingMode::Standard);
-    if (FAILED(status) || manager.ListsStranger(targets))
+    if (FAILED(status) || manager.ListsStranger(searched))
         return FAILED(status) ? status : E_INVALIDARG;
 
     // A search that has run answers for itself.
-    if ((flags & (DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS)) || thirds.Size() > 0)
+    if ((flags & (DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS)) || middles.Size() > 0)
         status = S_OK;
     if (flags & DEDUCE_LIMITS)
-        SearchLimits(targets, linear, flags & DEDUCE_CHAINED);
-    relation_search search(manager, targets, working, linear, angular);
-    if (const HRESULT triples = search.SearchTriples(thirds); triples != S_OK)
+        for (const QEBQZGeometryH &point : SearchLimits(searched, linear, flags & DEDUCE_CHAINED)) {
+            searched.Append(point);
+            targets.Append(point);
+        }
+    relation_search search(manager, searched, working, linear, angular);
+    if (const HRESULT triples = search.SearchTriples(middles); triples != S_OK)
         return triples;
     if (flags & DEDUCE_DIRECTIONS)
         search.SearchDirection();
 
     // What floats is held by the first that is listed, so that the references stay.
     geometry_list staying = working;
-    for (const QEBQZGeometryH &target : targets)
+    for (const QEBQZGeometryH &target : searched)
         staying.Append(target);
 
     const bool references_first = flags & DEDUCE_REFERENCES_FIRST;
     for (const bool with_references : {references_first, !references_first})
         if ((flags & DEDUCE_PAIRS) && status == S_OK) {
             // What has been found moves the drawing a little, and more may have come near.
-            while (search.SearchPair(with_references ? working : targets))
+            while (search.SearchPair(with_references ? working : searched))
                 ;
             status = with_notices_held(self._manager, [&](QEBQZConstraintManager &) {
                 search.Redraw();
@@ -262,6 +269,6 @@ HRESULT QEBQZEditor::DeduceConstraints(const QEBListValQEBQZGeometryH &reference
         }
 
     if ((flags & DEDUCE_DIMENSIONS) && SUCCEEDED(status))
-        status = manager.AutodimensionLists(working, targets, references_first);
+        status = manager.AutodimensionLists(working, searched, references_first);
     return status;
 }

@@ -58,6 +58,18 @@ TEST_F(deduction, finds_nothing_more_the_second_time) {
     EXPECT_EQ(search(), found);
 }
 
+TEST_F(deduction, searches_all_that_was_listed_though_a_notice_clears_the_list) {
+    draw_outline();
+    static QEBListValQEBQZGeometryH targets;
+    targets = sides;
+    QEBQZModel::DeduceConstraintCallback = [](const QEBQZElementH &) { targets = {}; };
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, targets, &tolerance, &angular_tolerance,
+                                         DEDUCE_LIMITS | DEDUCE_DIRECTIONS),
+              S_OK);
+    EXPECT_EQ(targets.Size(), 0);
+    EXPECT_EQ(count(QEBQZParallel_Type), sides.Size());
+}
+
 TEST_F(deduction, finds_nothing_within_a_tolerance_that_is_too_fine) {
     draw_outline();
     const int points_before = count(QEBQZCartesianPoint_Type);
