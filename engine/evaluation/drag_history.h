@@ -10,8 +10,8 @@ namespace sketch_solver {
 
 class node_graph;
 
-/// What the application's nodes remember of the beginning of a drag. A new plan wipes that out; this carries
-/// it across. To be taken during a step, whose own motions it leaves out.
+/// What the application's nodes remember of the beginning of a drag, or of repeated evaluations. A new plan
+/// wipes that out; this carries it across. To be taken during a step, whose own motions it leaves out.
 class drag_history {
 public:
     explicit drag_history(node_graph &partition);
@@ -22,6 +22,9 @@ public:
     void go_back() const;
     /// The motions of geometry and help points up to the last step.
     void restore_motions() const;
+    /// Lets the motions of a solve, whose plan was made where the last step has ended, count from the
+    /// beginning.
+    void lengthen_motions() const;
 
 private:
     struct geometry_past {

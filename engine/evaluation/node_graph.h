@@ -333,6 +333,9 @@ private:
     /// Whether the solve that begins may turn no loose circle over; its chirality requests still wait.
     bool keeps_sides() const;
     bool apply_chirality_requests();
+    /// Ends the last solve. Its motion leads on in MODE_RESULT, of which the application has not heard, and
+    /// back in MODE_RESULT_FROM_START.
+    drag_history take_history(evaluation_mode last_mode);
     bool solve_again(bool classify, bool from_first_start, bool keeps_plan);
     void clear_evaluated();
     void clear_geometry_plans();
@@ -532,6 +535,7 @@ private:
     change_state saved_changes_ = CHANGES_UNKNOWN; ///< what the last repeated evaluation found
     bool is_trial_complete_ = true;                ///< the last trial has found a place for every node
     bool lacks_first_stage_ = true;                ///< no disturbed solution goes with the present one
+    bool is_planned_on_the_way_ = false; ///< from the first solution, to which an undo may lead back
     report_basis pending_report_ = REPORT_NOTHING;
     bool reports_undo_ = false;
 

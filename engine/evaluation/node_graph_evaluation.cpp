@@ -19,6 +19,7 @@
 #include "engine/placement/geometry/geometry_tests.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace sketch_solver {
 
@@ -49,22 +50,28 @@ bool node_graph::re_evaluate_entry(listed_geometries listed, bool classify, solv
 
 bool node_graph::re_evaluate(listed_geometries listed, bool classify, solve_mode mode, bool full) {
     const scoped_value outside_re_solve(current_mode_record().from_saved_solution, false);
-    if (mode != solve_mode_)
-        reset_state();
-    solve_mode_ = mode;
+    const bool keeps_mode = std::exchange(solve_mode_, mode) == mode;
     const bool keeps_drawn_sides = keeps_sides();
     refresh_change_state();
     saved_changes_ = changes_;
 
     const bool keeps_plan =
-        holds_evaluation_plan() && has_solution() && has_usable_input() && plan_premises_hold();
-    report_basis basis = REPORT_AGAINST_OLDER;
+        keeps_mode && holds_evaluation_plan() && has_solution() && has_usable_input() && plan_premises_hold();
+    // Solving starts where the plan was made. If that was on the way, an undo has to lead further back.
+    std::optional<drag_history> past;
+    if (full && has_solution() && (!keeps_plan || is_planned_on_the_way_))
+        past = take_history(MODE_RESULT_FROM_START);
+    report_basis basis = past ? REPORT_AGAINST_SAVED : REPORT_AGAINST_OLDER;
     if (keeps_plan) {
         basis = prepare_repeated_evaluation(full);
+        if (past)
+            reset_transforms();
     } else {
         reset_state(RESET_KEEP_CHANGES);
         if (!prepare_fresh_evaluation())
             return false;
+        if (past)
+            past->restore_initial_statuses();
     }
 
     const bool from_first_start = full || !keeps_plan || current_mode_record().from_saved_solution;
@@ -79,11 +86,23 @@ bool node_graph::re_evaluate(listed_geometries listed, bool classify, solve_mode
         prepare_listed_nodes(listed);
     settle_listed_nodes();
     apply_results(basis, keeps_drawn_sides);
+    if (past && has_solution()) {
+        past->lengthen_motions();
+        is_planned_on_the_way_ = true;
+    }
     lacks_first_stage_ = !classify;
     expire_re_evaluation_changes();
     if (keeps_plan)
         flag_parameters_changed();
     return keeps_plan;
+}
+
+drag_history node_graph::take_history(evaluation_mode last_mode) {
+    const evaluation_mode_scope ending(last_mode);
+    for_each_geometry([](g_node &geometry) { geometry.reset_saved_transforms_and_level(STAGE_SECOND); });
+    for_each_dimension([](d_node &dimension) { dimension.release_after_solve(STAGE_SECOND); });
+    set_evaluation_mode(MODE_RESULT_FROM_START);
+    return drag_history(*this);
 }
 
 bool node_graph::solve_again(bool classify, bool from_first_start, bool keeps_plan) {
@@ -124,7 +143,8 @@ bool node_graph::holds_evaluation_plan() const {
 /// and from whether what says something twice agrees, which new values may have changed.
 bool node_graph::plan_premises_hold() {
     const evaluation_mode_scope as_given(MODE_DRAWN);
-    bool hold = unresolved_list.empty();
+    const bool is_undone_beyond = is_planned_on_the_way_ && state_ == STATE_RE_EVALUATED;
+    bool hold = unresolved_list.empty() && !is_undone_beyond;
     for_each_node(resolved_list, [&hold](const g_node &geometry) {
         const solved_group_node *solved = as_solved_group(geometry);
         hold = hold && !(solved && solved->repetition);
@@ -286,6 +306,7 @@ void node_graph::reset_state(unsigned options) {
         kind_ = KIND_NONE;
     }
     balance_computed_ = false;
+    is_planned_on_the_way_ = false;
     changes_ = CHANGES_UNKNOWN;
 }
 

@@ -289,11 +289,8 @@ drag_ending node_graph::drag_as_far_as_it_turns(listed_geometries listed, const 
 /// the end both motions are one.
 bool node_graph::evaluate_from_result(listed_geometries listed, bool stays) {
     swap_statuses(REPORT_AGAINST_OLDER);
-    set_evaluation_mode(MODE_RESULT);
-    for_each_geometry([](g_node &geometry) { geometry.reset_saved_transforms_and_level(STAGE_SECOND); });
-    for_each_dimension([](d_node &dimension) { dimension.release_after_solve(STAGE_SECOND); });
+    const drag_history history = take_history(MODE_RESULT);
     set_evaluation_mode(MODE_RESULT_FROM_START);
-    const drag_history history(*this);
 
     reset_state();
     kind_ = KIND_MOVE;
