@@ -97,6 +97,17 @@ void assign_move_priorities(node_graph &graph, listed_geometries listed) {
         weight_unsatisfied_ends(graph);
 }
 
+/// What nothing ties, or nothing any more, belongs to no system: a loose point, or the hub of a symmetry that
+/// others imply. Left over, it would read over-defined.
+void refile_untied(node_graph &graph) {
+    ptr_stack<g_node> untied;
+    for (g_node *geometry : graph.unresolved_list.members<g_node>())
+        if (!geometry->drag && geometry->links.active() == 0 && geometry->has_no_radius_links())
+            untied.push(geometry);
+    for (g_node *geometry : untied)
+        geometry->move_to_list(&graph.unknown_list);
+}
+
 } // namespace
 
 bool node_graph::distribute(listed_geometries listed) {
@@ -115,8 +126,11 @@ bool node_graph::distribute(listed_geometries listed) {
         nudge_listed(listed);
 
     // An iteration finds the freedoms where they really are. What it does not take is left for the levels.
-    if (is_dragging() && !constructs(drag_plan_) && !partition_as_one_system())
-        return false;
+    if (is_dragging() && !constructs(drag_plan_)) {
+        if (!partition_as_one_system())
+            return false;
+        refile_untied(*this);
+    }
     // In a drag, what is left over may yet be solved when the dragged geometry is loosened.
     if (!partition_levels(!is_dragging() || listed.empty()))
         return false;
