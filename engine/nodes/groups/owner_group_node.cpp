@@ -146,9 +146,12 @@ image_owner_group_node::image_owner_group_node(g_node &image, node_list &resolve
 }
 
 bool image_owner_group_node::find_motion(transform &motion) {
-    g_node &image = imaged_node();
-    return move_set_to_identical(motion, *image.shape, *image.companion_node()->shape, nullptr, nullptr,
-                                 !angular);
+    const solve_geometry &image = *imaged_node().shape;
+    solve_geometry &source = *imaged_node().companion_node()->shape;
+    // The source has left its set, which alone knows the size: a scalable one grows in a trial.
+    if (source.kind == GRX_CIRCLE_IN_SET)
+        source.set_circle_radius(image.circle_radius());
+    return move_set_to_identical(motion, image, source, nullptr, nullptr, !angular);
 }
 
 // ---- Two geometries ----
