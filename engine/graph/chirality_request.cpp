@@ -5,6 +5,8 @@
 #include "engine/graph/value_linked_d_nodes.h"
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/g_node/identity_walks.h"
+#include "engine/nodes/groups/group_node.h"
+#include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/placement/cases/placement_request.h"
 #include "engine/placement/sides/side_codes.h"
 
@@ -39,6 +41,16 @@ bool places_nothing(node_status state) {
 
 bool has_own_length(const d_node &dimension) {
     return dimension.is_dimension_like() && !dimension.is_angular_type() && !dimension.value_end;
+}
+
+/// A point has no sides, so that an iteration takes whichever solution is near.
+bool is_iterated_between_points(const d_node &distance) {
+    const g_node *ends[] = {distance.first_end_node(), distance.second_end_node()};
+    const auto is_iterated = [&distance](const g_node *end) {
+        const solved_group_node *solved = end->group ? as_solved_group(*end->group) : nullptr;
+        return solved && solved->cluster->has_constraint(&distance);
+    };
+    return ends[0]->is_point() && ends[1]->is_point() && std::ranges::any_of(ends, is_iterated);
 }
 
 /// The orientation of a circle that three connections place depends on their chiralities.
@@ -155,7 +167,8 @@ bool chirality_request::can_apply() const {
     if (geometry_)
         return dimension.is_failed_circle_link(*geometry_);
     const node_status state = last_state(dimension);
-    return !places_nothing(state) && state != REDUNDANT && has_own_length(dimension);
+    return !places_nothing(state) && state != REDUNDANT && has_own_length(dimension) &&
+           !is_iterated_between_points(dimension);
 }
 
 void chirality_request::apply() {
