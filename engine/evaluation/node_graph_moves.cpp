@@ -37,6 +37,39 @@ bool asks_for_one_motion(listed_geometries listed) {
     return !listed.empty() && std::ranges::all_of(listed, moves_alike);
 }
 
+/// What the application derives the curve from.
+std::vector<g_node *> parents_of(const g_node &curve) {
+    std::vector<g_node *> parents;
+    for (const d_node *dimension : curve.enquire_d_nodes())
+        if (dimension->type == GRX_DEPENDENCE && dimension->end_node_1 == &curve)
+            parents.push_back(dimension->end_node_2);
+    return parents;
+}
+
+/// A derived curve goes where its parents take it. One that starts at a fixed point stays: a move is not to
+/// bend it.
+std::vector<listed_geometry> with_parents_for_curves(listed_geometries listed) {
+    const auto stays = [](const g_node *parent) { return parent->is_held() || parent->is_variable(); };
+    std::vector<listed_geometry> waiting(listed.begin(), listed.end()), moved;
+    visited_set<g_node> known;
+    for (const listed_geometry &entry : listed)
+        known.insert(entry.geometry);
+    for (std::size_t next = 0; next < waiting.size(); ++next) {
+        listed_geometry entry = waiting[next];
+        const std::vector<g_node *> parents = parents_of(*entry.geometry);
+        if (parents.empty() || !entry.asked || std::ranges::any_of(parents, stays)) {
+            moved.push_back(entry);
+            continue;
+        }
+        for (g_node *parent : parents) {
+            entry.geometry = parent;
+            if (known.insert(parent))
+                waiting.push_back(entry);
+        }
+    }
+    return moved;
+}
+
 /// Whether a line that was to turn has kept the direction that it had when the drag began.
 bool is_kept_from_turning(const listed_geometry &entry) {
     const solve_geometry &shape = *entry.geometry->shape;
@@ -102,13 +135,14 @@ void move_with_set(g_node &geometry, set_node &set, transform motion) {
         with_owned_nodes(geometry, [&motion](g_node &version) { version.set_transform_for_mode(motion); });
 }
 
-/// A spline that follows its control points is moved by those of them that the engine has made.
+/// A spline that follows its control points is moved by them.
 template <class Operation>
 void for_each_carrier(g_node &geometry, const Operation &operation) {
     operation(geometry);
-    if (const spline_g_node *spline = geometry.as_spline())
-        for (g_node *point : spline->own_control_points())
-            operation(*point);
+    if (const spline_g_node *spline = geometry.as_spline(); spline && spline->follows_control_points())
+        for (g_node *point : spline->control_point_nodes())
+            if (!point->is_held())
+                operation(*point);
 }
 
 /// A curve that is listed without a motion has been reshaped by the application, and may lie anywhere.
@@ -226,7 +260,8 @@ void node_graph::forget_moved_components() {
 
 // Move and evaluate
 
-m_and_e_result node_graph::move_and_evaluate_core(listed_geometries listed, solve_mode mode) {
+m_and_e_result node_graph::move_and_evaluate_core(listed_geometries asked, solve_mode mode) {
+    const std::vector<listed_geometry> listed = with_parents_for_curves(asked);
     if (!std::ranges::all_of(listed, &listed_geometry::is_usable)) {
         refuse_to_solve();
         return GRX_M_AND_E_FAILED;
