@@ -62,7 +62,8 @@ public:
     explicit moved_geometry(listed_geometries listed) {
         for (const listed_geometry &entry : listed) {
             moved_.insert(entry.geometry);
-            if (g_node *set = entry.geometry->owning_set())
+            // The engine's own set around a rigid spline goes with the old plan, and could not carry it.
+            if (g_node *set = entry.geometry->owning_set(); set && !set->is_temporary())
                 moved_.insert(set);
         }
     }

@@ -28,7 +28,8 @@ g_node &make_own_node(std::unique_ptr<solve_geometry> shape, fix_state_code fix_
 /// A point can be in one set only, so one that is taken sends a coincident point in its place. So does a
 /// frozen one, which its set would carry along.
 g_node &make_spline_point(g_node &taken, graph_contents &graph) {
-    g_node &stand_in = make_own_node(std::make_unique<solve_point>(taken.shape->point()), FIX_FREE, graph);
+    g_node &stand_in =
+        make_own_node(std::make_unique<solve_point>(taken.shape->raw_position()), FIX_FREE, graph);
     stand_in.add_internal_d(taken, GRX_COINCIDENT, graph.internal_d_list, nullptr, false);
     return stand_in;
 }
