@@ -69,7 +69,8 @@ public:
     }
     bool contains(const g_node &geometry) const {
         const g_node *set = geometry.owning_set();
-        return moved_.contains(&geometry) || (set && moved_.contains(set));
+        // A variable has no place that it could stay at.
+        return geometry.is_variable() || moved_.contains(&geometry) || (set && moved_.contains(set));
     }
     /// Whether only one end of the connection is moved, and it gives more than a direction.
     bool is_left_by(const connector &connection) const {

@@ -340,8 +340,9 @@ bool node_graph::evaluate_from_result(listed_geometries listed, bool stays) {
     settle_listed_nodes();
 
     for_each_geometry([stays](g_node &geometry) {
-        if (!geometry.is_auxiliary_node())
-            count_from_drawing(geometry, stays ? geometry.shape->way_back() : geometry.current_transform());
+        if (!geometry.is_auxiliary_node() || geometry.is_variable())
+            count_from_drawing(geometry,
+                               stays ? geometry.shape->way_back() : geometry.shape->current_transform());
     });
     for_each_dimension([](d_node &dimension) {
         for (const g_node *end : {dimension.end_node_1, dimension.end_node_2})

@@ -42,8 +42,7 @@ m_and_e_result move(sketch &drawing, const std::vector<geometry *> &selected, so
 }
 
 bool is_plain(sketch &drawing) {
-    return !drawing.has_variables() && // nor parameters that are to be equal
-           std::ranges::none_of(drawing.dimensions(),
+    return std::ranges::none_of(drawing.dimensions(),
                                 [](const dimension &d) { return d.type == GRX_EQUAL_PARAMETER; }) &&
            std::ranges::all_of(drawing.geometries(), [](const geometry &g) {
                return g.erased || ((g.kind == GRX_POINT || g.kind == GRX_LINE || g.kind == GRX_CIRCLE ||

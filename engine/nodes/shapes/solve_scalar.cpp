@@ -32,8 +32,9 @@ void solve_scalar::set_value(double target) {
 }
 
 void solve_scalar::set_base(double measured) {
-    if (const double start = free ? frustum::variable_start_value(application_geometry) : measured;
-        std::isfinite(start))
+    const double moved = value() - base;
+    const double start = free ? frustum::variable_start_value(application_geometry) : measured - moved;
+    if (std::isfinite(start))
         base = start;
 }
 

@@ -22,7 +22,8 @@ public:
     /// Makes the current value `target`; does nothing in MODE_DRAWN.
     void set_value(double target);
     double current_delta() const;
-    /// A free variable ignores `measured` and asks the application. What is not finite changes nothing.
+    /// What its geometry measures where it is shown becomes the current value. A free variable ignores that
+    /// and asks the application. What is not finite changes nothing.
     void set_base(double measured);
     /// The value that the application now knows is the one to start from.
     void take_told_value(double told) { base = told; }
