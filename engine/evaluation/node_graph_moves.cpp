@@ -9,6 +9,7 @@
 #include "engine/placement/geometry/geometry_tests.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 namespace sketch_solver {
 namespace {
@@ -82,19 +83,54 @@ bool is_kept_from_turning(const listed_geometry &entry) {
     return differs(entry.motion().rotate_direction(start)) && !differs(shape.line_direction());
 }
 
-/// The same geometry, to be shifted as far as its middle would go.
-std::vector<listed_geometry> without_turn(listed_geometries listed) {
+/// The entries, by the parts of the sketch that move by themselves. What is held, and not listed, ties no
+/// parts together.
+std::vector<std::vector<listed_geometry *>> by_parts(std::span<listed_geometry> listed) {
+    std::unordered_map<const g_node *, listed_geometry *> entries;
+    for (listed_geometry &entry : listed)
+        entries.emplace(entry.geometry, &entry);
+
+    std::vector<std::vector<listed_geometry *>> parts;
+    visited_set<g_node> reached;
+    for (const listed_geometry &first : listed) {
+        int next = reached.size();
+        if (!reached.insert(first.geometry))
+            continue;
+        parts.emplace_back();
+        for (; next < reached.size(); ++next) {
+            g_node &geometry = *reached[next];
+            if (const auto found = entries.find(&geometry); found != entries.end())
+                parts.back().push_back(found->second);
+            if (g_node *set = geometry.owning_set())
+                reached.insert(set);
+            for (g_node *neighbour : geometry.enquire_dependants())
+                if (!neighbour->is_held() || entries.contains(neighbour))
+                    reached.insert(neighbour);
+        }
+    }
+    return parts;
+}
+
+/// Asks for a shift instead, as far as the middle of all would go.
+void take_out_turn(std::span<listed_geometry *const> part) {
     bounding_box start;
-    for (const listed_geometry &entry : listed) {
-        const solve_geometry &shape = *entry.geometry->shape;
+    for (const listed_geometry *entry : part) {
+        const solve_geometry &shape = *entry->geometry->shape;
         start.extend(shape.way_back().apply_to_point(shape.raw_position()));
     }
-    const vector2 way = listed.front().motion().displacement_of(start.centre());
+    const vector2 way = part.front()->motion().displacement_of(start.centre());
+    for (listed_geometry *entry : part)
+        entry->asked = transform().set_translation(way);
+}
 
-    std::vector<listed_geometry> shifted(listed.begin(), listed.end());
-    for (listed_geometry &entry : shifted)
-        entry.asked = transform().set_translation(way);
-    return shifted;
+/// The same geometry, but what is tied to a line that cannot turn is only to be shifted. A free bar beside a
+/// level one still turns.
+std::vector<listed_geometry> without_vain_turns(listed_geometries listed) {
+    std::vector<listed_geometry> possible(listed.begin(), listed.end());
+    for (const std::vector<listed_geometry *> &part : by_parts(possible))
+        if (std::ranges::any_of(part, [](const auto *entry) { return is_kept_from_turning(*entry); }))
+            take_out_turn(part);
+    return possible;
 }
 
 /// Puts the motion up to now into the result, as an undo expects it.
@@ -314,10 +350,10 @@ drag_ending node_graph::drag_as_far_as_it_turns(listed_geometries listed, const 
     if (ending == drag_ending::aborted || !has_size || std::ranges::none_of(listed, is_kept_from_turning))
         return ending;
     // Of all places near the turned ones, the nearest are those of a figure that has shrunk.
-    const std::vector<listed_geometry> shifted = without_turn(listed);
-    if (!change_plan(shifted, basis, drag_plan_))
+    const std::vector<listed_geometry> possible = without_vain_turns(listed);
+    if (!change_plan(possible, basis, drag_plan_))
         return drag_ending::aborted;
-    return make_drag_step(shifted, settings, true, basis);
+    return make_drag_step(possible, settings, true, basis);
 }
 
 /// The plan is made where the last solve shows the geometry, of which the application has not heard yet. In

@@ -31,8 +31,8 @@ std::string misplaced(sketch &drawing, const std::vector<figure> &expected, doub
     return {};
 }
 
-m_and_e_result move(sketch &drawing, const std::vector<geometry *> &selected, solve_mode mode) {
-    const motion_matrix by = motion(shift);
+m_and_e_result move(sketch &drawing, const std::vector<geometry *> &selected, solve_mode mode,
+                    const motion_matrix &by = motion(shift)) {
     std::vector<g_node *> nodes;
     for (const geometry *g : selected)
         nodes.push_back(g->handle);
@@ -134,6 +134,37 @@ TEST(move, takes_many_edges_along_without_their_corners) {
     const std::vector<figure> before = figures_of(drawing);
     EXPECT_NE(move(drawing, edges, GRX_STANDARD_SOLVE), GRX_M_AND_E_FAILED);
     EXPECT_EQ(misplaced(drawing, shifted(before), drawing.tolerance()), "");
+}
+
+/// Also where both are so small that they are solved together.
+TEST(move, turns_a_free_bar_beside_a_level_one) {
+    for (const int more_points : {0, 8}) {
+        sketch drawing;
+        std::vector<geometry *> selected;
+        const auto draw_bar = [&](vector2 start) {
+            geometry &line = drawing.line(start, {1.0, 0.0});
+            geometry &from = drawing.point(start), &to = drawing.point(start + vector2{4.0, 0.0});
+            drawing.add(GRX_COINCIDENT, {&from, &line});
+            drawing.add(GRX_COINCIDENT, {&to, &line});
+            drawing.distance(from, to, 4.0);
+            selected.insert(selected.end(), {&line, &from, &to});
+        };
+        draw_bar({0.0, 0.0});
+        draw_bar({6.0, 0.0});
+        drawing.add(GRX_PARALLEL, {selected[0], &drawing.fix(drawing.line({}, {1.0, 0.0}))});
+        for (int i = 0; i < more_points; ++i)
+            drawing.distance(*selected[1], drawing.point({0.0, 1.0 + i}), 1.0 + i);
+        drawing.engine().evaluate();
+
+        constexpr double quarter = std::numbers::pi / 2.0;
+        move(drawing, selected, GRX_STANDARD_SOLVE, motion({}, quarter, {5.0, 0.0}));
+        EXPECT_TRUE(drawing.is_solved());
+        // The middle of the first was 3 to the left, and ends 3 below.
+        EXPECT_LE((selected[1]->position - vector2{3.0, -3.0}).length(), drawing.tolerance());
+        EXPECT_LE((selected[2]->position - vector2{7.0, -3.0}).length(), drawing.tolerance());
+        EXPECT_LE((selected[4]->position - vector2{5.0, 1.0}).length(), drawing.tolerance());
+        EXPECT_LE((selected[5]->position - vector2{5.0, 5.0}).length(), drawing.tolerance());
+    }
 }
 
 } // namespace
