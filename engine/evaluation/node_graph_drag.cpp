@@ -51,8 +51,10 @@ drag_outcome node_graph::transform_and_evaluate(listed_geometries listed, drag_r
 drag_outcome node_graph::transform_and_evaluate_mode(listed_geometries listed, const double *matrix,
                                                      drag_request request, solve_mode mode) {
     std::vector<listed_geometry> moved(listed.begin(), listed.end());
-    for (listed_geometry &entry : moved)
-        entry.asked = transform::from_matrix(matrix);
+    // A drag that only changes a radius has none.
+    if (matrix)
+        for (listed_geometry &entry : moved)
+            entry.asked = transform::from_matrix(matrix);
     return dynamic_evaluate_core(with_implied_types(moved),
                                  {.request = request, .mode = mode, .one_matrix = true});
 }

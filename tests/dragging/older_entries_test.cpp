@@ -38,6 +38,18 @@ TEST(older_drag, a_circle_takes_a_radius_a_motion_or_both) {
     EXPECT_LT(miss({4.0, 4.0}), 1e-9);
 }
 
+TEST(older_drag, one_matrix_is_left_out_where_only_a_radius_changes) {
+    sketch drawing;
+    geometry &wheel = drawing.circle({0.0, 2.0}, 2.0);
+    drawing.add(GRX_TANGENT, {&wheel, &drawing.fix(drawing.line({0.0, 0.0}, {1.0, 0.0}))});
+    const double radius = 3.0;
+    int result = -1;
+    drawing.engine().old_transform_and_evaluate_mode(1, &wheel.handle, nullptr, &radius, GRX_DRAG_SPECIFIC,
+                                                     &result, GRX_STANDARD_SOLVE);
+    EXPECT_EQ(result, GRX_DRAG_SUCCEEDED);
+    EXPECT_LT(difference(wheel, {GRX_CIRCLE, {0.0, 3.0}, {1.0, 0.0}, radius}), 1e-9);
+}
+
 TEST(older_drag, a_line_through_a_fixed_point_pivots) {
     sketch drawing;
     geometry &lever = drawing.line({3.0, 0.0}, {1.0, 0.0});
