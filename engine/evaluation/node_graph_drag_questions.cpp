@@ -101,8 +101,9 @@ bool node_graph::can_be_carried(listed_geometries listed) {
     const evaluation_mode_scope as_drawn(MODE_DRAWN);
     bool is_possible = true;
     for_each_geometry([&](const g_node &geometry) {
+        // Where a set would leave a fixed member behind, it can only turn, as a door on its hinge.
         is_possible =
-            is_possible && (geometry.is_temporary() || geometry.is_held() || moved.contains(geometry));
+            is_possible && (geometry.is_temporary() || geometry.is_held() != moved.contains(geometry));
     });
     for_each_application_connection([&](const connector &connection) {
         is_possible = is_possible && connection.result_acceptable(true) && !moved.is_left_by(connection);
