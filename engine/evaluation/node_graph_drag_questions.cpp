@@ -87,6 +87,25 @@ private:
     visited_set<g_node> moved_;
 };
 
+/// Whether points are to follow a dragged curve: the ends of an arc that is moved with its centre. Where two
+/// dragged points lead it, the rest need not: a rib on the side of a plate that is moved with its ends.
+bool takes_points_along(listed_geometries listed) {
+    visited_set<g_node> dragged;
+    for (const listed_geometry &entry : listed)
+        dragged.insert(entry.geometry);
+    return std::ranges::any_of(listed, [&dragged](const listed_geometry &entry) {
+        const g_node &curve = *entry.geometry;
+        int leading = 0, following = 0;
+        for (const d_node *dimension : curve.enquire_d_nodes()) {
+            const g_node *point =
+                dimension->end_node_1 == &curve ? dimension->end_node_2 : dimension->end_node_1;
+            if (dimension->type == GRX_COINCIDENT && point->is_point())
+                ++(dragged.contains(point) ? leading : following);
+        }
+        return !curve.is_point() && leading < 2 && following > 0;
+    });
+}
+
 } // namespace
 
 /// Whether all that is free is to move as one, holds as it is drawn, and is tied to the rest by directions
@@ -158,7 +177,8 @@ bool node_graph::can_change_least(listed_geometries listed, int freedoms_taken) 
         return !geometry.is_temporary() && !geometry.is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE);
     };
     return settings.full_preparation && follows_no_weights && std::ranges::any_of(listed, is_point) &&
-           count_freedoms() > freedoms_taken && is_small() && !has_any_geometry(is_special);
+           count_freedoms() > freedoms_taken && is_small() && !has_any_geometry(is_special) &&
+           !takes_points_along(listed);
 }
 
 int node_graph::count_freedoms() {

@@ -117,6 +117,55 @@ TEST(drag_of_several, gives_the_first_its_way_and_the_others_theirs_where_they_c
     }
 }
 
+/// Who selects an arc and its centre, or an edge and its middle, leaves out the ends, and means them too.
+TEST(drag_of_several, takes_along_what_lies_on_a_selected_curve) {
+    struct selection_case {
+        const char *name;
+        double turn; ///< about the origin
+        std::vector<geometry *> (*draw)(sketch &);
+    };
+    const auto arc = [](sketch &s) -> std::vector<geometry *> {
+        geometry &centre = s.point({0, 0}), &curve = s.circle({0, 0}, 5);
+        s.add(GRX_CONCENTRIC, {&centre, &curve});
+        for (const vector2 end : {vector2{5, 0}, {-3, 4}})
+            s.add(GRX_COINCIDENT, {&s.point(end), &curve});
+        return {&curve, &centre};
+    };
+    const auto edge = [](sketch &s) -> std::vector<geometry *> {
+        geometry &a = s.point({0, 0}), &b = s.point({10, 0}), &middle = s.point({5, 0});
+        geometry &line = s.line({0, 0}, {1, 0});
+        for (geometry *end : {&a, &b})
+            s.add(GRX_COINCIDENT, {end, &line});
+        s.add(GRX_MIDPOINT, {&a, &b, &middle});
+        return {&line, &middle};
+    };
+    const double quarter = std::acos(0.0);
+    for (const selection_case &each :
+         {selection_case{"arc shifted", 0.0, arc}, {"edge turned", quarter, edge}}) {
+        SCOPED_TRACE(each.name);
+        sketch drawing;
+        std::vector<g_node *> selected;
+        for (const geometry *g : each.draw(drawing))
+            selected.push_back(g->handle);
+        drawing.engine().evaluate();
+        const std::vector<figure> start(drawing.geometries().begin(), drawing.geometries().end());
+
+        const vector2 shift{3, 4};
+        const motion_matrix by = motion(shift, each.turn);
+        const std::vector<const double *> matrices(selected.size(), by.data());
+        const std::vector<int> types(selected.size(), GRX_DT_GENERAL);
+        int result = -1;
+        drawing.engine().dynamic_evaluate(static_cast<int>(selected.size()), selected.data(), matrices.data(),
+                                          nullptr, types.data(), &result, GRX_DRAG_SPECIFIC,
+                                          GRX_STANDARD_SOLVE);
+        EXPECT_EQ(result, GRX_DRAG_SUCCEEDED);
+        for (std::size_t i = 0; i < start.size(); ++i)
+            if (const geometry &g = drawing.geometries()[i]; g.kind == GRX_POINT) {
+                EXPECT_LT((g.position - turned(start[i].position, each.turn) - shift).length(), 1e-6) << i;
+            }
+    }
+}
+
 /// A two-bar arm on the end of a long rigid truss, which its steps have no need to look at.
 struct arm_on_truss : sketch {
     std::vector<geometry *> truss{&fix(point({0.0, 0.0})), &fix(point({1.0, 1.5}))};
