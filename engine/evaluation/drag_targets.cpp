@@ -13,11 +13,6 @@
 namespace sketch_solver {
 namespace {
 
-void keep_only_asked_motion(transform &motion, drag_type type) {
-    if (type == GRX_DT_TRANSLATION)
-        motion = transform().set_translation(motion.translation);
-}
-
 /// A point on a small circle must stay near the place where it sits. Answers the part of `motion` that allows
 /// it.
 double point_nudge_limit(g_node &geometry, const transform &motion) {
@@ -37,18 +32,13 @@ double point_nudge_limit(g_node &geometry, const transform &motion) {
 
 } // namespace
 
-drag_target target_of(const listed_geometry &entry) {
-    drag_target target{entry.motion(), entry.value};
-    keep_only_asked_motion(target.motion, entry.type);
-    return target;
-}
-
 drag_target nudged_target(const listed_geometry &entry, double step, double sense) {
     nudge_amounts nudge = nudge_transform(step, sense);
     if (const double limit = point_nudge_limit(*entry.geometry, nudge.motion); limit < 1.0)
         nudge = nudge_transform(step, sense * limit);
-    drag_target target{nudge.motion, entry.geometry->dragged_radius(entry.type)};
-    keep_only_asked_motion(target.motion, entry.type);
+    listed_geometry nudged = entry;
+    nudged.asked = nudge.motion;
+    drag_target target{nudged.motion(), entry.geometry->dragged_radius(entry.type)};
     if (target.radius)
         *target.radius += nudge.radius;
     return target;
@@ -60,7 +50,7 @@ void apply_target(const listed_geometry &entry, const drag_target &target) {
 
 bool move_as_one(listed_geometries listed) {
     const auto differ = [](const listed_geometry &one, const listed_geometry &next) {
-        return target_of(one).motion != target_of(next).motion;
+        return one.motion() != next.motion();
     };
     return std::ranges::adjacent_find(listed, differ) == listed.end();
 }
@@ -75,7 +65,7 @@ bool has_reached_target(const listed_geometry &entry) {
     if (!moves_by_transform(entry.type))
         return true;
 
-    transform motion = target_of(entry).motion;
+    transform motion = entry.motion();
     if (!(std::abs(std::remainder(motion.angle() - shape.selected_transform().angle(), full_turn)) <=
           angular_resolution()))
         return false;
@@ -93,7 +83,7 @@ double miss_of(const listed_geometry &entry) {
     if (!moves_by_transform(entry.type))
         return std::abs(size);
     solve_geometry_copy asked(shape);
-    asked.set_current_transform(target_of(entry).motion);
+    asked.set_current_transform(entry.motion());
     const vector2 way = asked.position() - shape.position();
     if (shape.kind != GRX_LINE)
         return std::hypot(way.length(), size);

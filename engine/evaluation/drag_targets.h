@@ -11,7 +11,6 @@ struct drag_target {
     std::optional<double> radius;
 };
 
-drag_target target_of(const listed_geometry &entry);
 /// A little off where the geometry is. `step` varies how far, and `sense` is 1 or -1.
 drag_target nudged_target(const listed_geometry &entry, double step, double sense);
 void apply_target(const listed_geometry &entry, const drag_target &target);

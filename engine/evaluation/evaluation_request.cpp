@@ -35,6 +35,11 @@ std::unordered_map<const g_node *, int> first_listed_as(drag_type type, int coun
 
 } // namespace
 
+transform listed_geometry::motion() const {
+    const transform whole = asked.value_or(transform());
+    return type == GRX_DT_TRANSLATION ? transform().set_translation(whole.translation) : whole;
+}
+
 bool listed_geometry::is_usable() const {
     const transform wanted = motion();
     return wanted.is_finite() && is_in_range(wanted.translation) && is_in_range(value.value_or(0.0)) &&

@@ -21,7 +21,8 @@ struct listed_geometry {
     std::optional<double> second_value;  ///< new minor radius in a move
     drag_type type = GRX_DT_GENERAL;
 
-    transform motion() const { return asked.value_or(transform()); }
+    /// What counts of the motion: of a translation only the shift.
+    transform motion() const;
     /// False when it asks for a place or a size that is out of range.
     bool is_usable() const;
 };

@@ -253,7 +253,7 @@ drag_attempt node_graph::solve_drag(listed_geometries listed) {
                    scans ? STAGE_SECOND : STAGE_FIRST);
     for (const listed_geometry &entry : std::views::reverse(listed))
         if (entry.geometry->status == RESOLVED || entry.geometry->is_held())
-            apply_target(entry, target_of(entry));
+            apply_target(entry, {entry.motion(), entry.value});
     disable_links();
     if (!step_changed_nodes())
         return aborted;
@@ -271,7 +271,7 @@ bool node_graph::carry(listed_geometries listed) {
                   STAGE_FIRST);
     std::vector<listed_move> moves;
     for (const listed_geometry &entry : listed)
-        moves.push_back({entry.geometry, target_of(entry).motion});
+        moves.push_back({entry.geometry, entry.motion()});
     const scoped_value<std::span<const listed_move>> running(moves_, moves);
     apply_moves();
 

@@ -121,7 +121,8 @@ TEST(drag_of_several, gives_the_first_its_way_and_the_others_theirs_where_they_c
 TEST(drag_of_several, takes_along_what_lies_on_a_selected_curve) {
     struct selection_case {
         const char *name;
-        double turn; ///< about the origin
+        drag_type type;
+        double turn; ///< about the origin. A translation leaves it out
         std::vector<geometry *> (*draw)(sketch &);
     };
     const auto arc = [](sketch &s) -> std::vector<geometry *> {
@@ -140,8 +141,9 @@ TEST(drag_of_several, takes_along_what_lies_on_a_selected_curve) {
         return {&line, &middle};
     };
     const double quarter = std::acos(0.0);
-    for (const selection_case &each :
-         {selection_case{"arc shifted", 0.0, arc}, {"edge turned", quarter, edge}}) {
+    for (const selection_case &each : {selection_case{"arc shifted", GRX_DT_GENERAL, 0.0, arc},
+                                       {"edge turned", GRX_DT_GENERAL, quarter, edge},
+                                       {"edge only shifted", GRX_DT_TRANSLATION, 0.5, edge}}) {
         SCOPED_TRACE(each.name);
         sketch drawing;
         std::vector<g_node *> selected;
@@ -153,15 +155,16 @@ TEST(drag_of_several, takes_along_what_lies_on_a_selected_curve) {
         const vector2 shift{3, 4};
         const motion_matrix by = motion(shift, each.turn);
         const std::vector<const double *> matrices(selected.size(), by.data());
-        const std::vector<int> types(selected.size(), GRX_DT_GENERAL);
+        const std::vector<int> types(selected.size(), each.type);
         int result = -1;
         drawing.engine().dynamic_evaluate(static_cast<int>(selected.size()), selected.data(), matrices.data(),
                                           nullptr, types.data(), &result, GRX_DRAG_SPECIFIC,
                                           GRX_STANDARD_SOLVE);
         EXPECT_EQ(result, GRX_DRAG_SUCCEEDED);
+        const double turn = each.type == GRX_DT_TRANSLATION ? 0.0 : each.turn;
         for (std::size_t i = 0; i < start.size(); ++i)
             if (const geometry &g = drawing.geometries()[i]; g.kind == GRX_POINT) {
-                EXPECT_LT((g.position - turned(start[i].position, each.turn) - shift).length(), 1e-6) << i;
+                EXPECT_LT((g.position - turned(start[i].position, turn) - shift).length(), 1e-6) << i;
             }
     }
 }
