@@ -39,12 +39,13 @@ bool could_come_nearer(listed_geometries listed, bool has_bounded_sizes) {
 
 /// Whether one system may bring the listed geometry nearer to its targets.
 bool can_be_pulled(listed_geometries listed) {
-    // No plan reaches a radius below zero, and a scalable set would rather shrink to nothing than stop a
-    // pull.
+    // No plan reaches a radius below zero, and a scalable set without a size would rather shrink to nothing
+    // than stop a pull.
     const auto is_hopeless = [](const listed_geometry &entry) {
         const g_node *set = entry.geometry->owning_set();
         return (changes_radius(entry.type) && entry.value && *entry.value <= linear_resolution()) ||
-               (set && set->kind() == GRX_SCALABLE_SET && !entry.geometry->is_line());
+               (set && set->kind() == GRX_SCALABLE_SET && set->radius_freedoms() == 0 &&
+                !entry.geometry->is_line());
     };
     // Only the drag itself moves what is held, and no point of a free-form curve can be pulled but its ends.
     const auto has_place_to_pull = [](const listed_geometry &entry) {
