@@ -58,9 +58,10 @@ local_solve_code classify_by_counting(const scalable_set_node &set, const anchor
         return !connection.needs_numeric_solving && !has_unknown_value(connection) && !connection.hub_of() &&
                !connection.always_satisfied();
     };
-    return fits && !census.has_overloaded_member && std::ranges::all_of(set.constraining_links(), is_plain)
-               ? LOCAL_DIRECT
-               : LOCAL_NONE;
+    const ptr_stack<link_end> placing = set.constraining_links();
+    if (!fits || census.has_overloaded_member || !std::ranges::all_of(placing, is_plain))
+        return LOCAL_NONE;
+    return std::ranges::all_of(placing, is_direct) ? LOCAL_DIRECT : LOCAL_CLUSTER;
 }
 
 /// All that holds the set is a circle's centre, which keeps its place at any scale as a point does.

@@ -4,6 +4,7 @@
 #include "engine/nodes/curves/offset_family.h"
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/planning/search_budget.h"
+#include "engine/nodes/planning/two_link_measure.h"
 #include "engine/nodes/sets/anchor_census.h"
 #include "engine/placement/geometry/geometry_tests.h"
 
@@ -250,6 +251,10 @@ local_readiness set_node::local_solve(g_node **out_node, bool allow_centre_split
         // Split like that, the set takes its direction from its neighbours. Those that could follow it
         // instead have to go first.
         return READINESS_FAR_WAITING;
+    case LOCAL_CLUSTER:
+        // What it is placed from might have to give way.
+        measure = always_placeable;
+        return READINESS_FAR_UNKNOWN;
     default:
         return READINESS_READY;
     }

@@ -169,6 +169,7 @@ bool set_node::place_locally(node_list &resolved, node_list &candidates, node_li
     set_split split(*this, keeps_direction, candidates, internal_connections);
     switch (local_code) {
     case LOCAL_DIRECT:
+    case LOCAL_CLUSTER:
         place_as_it_stands(resolved, candidates, internal_connections);
         return true;
     case LOCAL_SET_ONE_ANCHOR:
