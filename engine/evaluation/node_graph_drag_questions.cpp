@@ -73,6 +73,10 @@ public:
         // A variable has no place that it could stay at.
         return geometry.is_variable() || moved_.contains(&geometry) || (set && moved_.contains(set));
     }
+    /// Whether its set would have to move without it, as a door without its hinge.
+    bool leaves_behind(const g_node &geometry) const {
+        return geometry.is_plainly_fixed() && contains(geometry) && !moved_.contains(&geometry);
+    }
     /// Whether only one end of the connection is moved, and it gives more than a direction.
     bool is_left_by(const connector &connection) const {
         const d_node *dimension = connection.as_d_node();
@@ -121,9 +125,8 @@ bool node_graph::can_be_carried(listed_geometries listed) {
     const evaluation_mode_scope as_drawn(MODE_DRAWN);
     bool is_possible = true;
     for_each_geometry([&](const g_node &geometry) {
-        // Where a set would leave a fixed member behind, it can only turn, as a door on its hinge.
-        is_possible =
-            is_possible && (geometry.is_temporary() || geometry.is_held() != moved.contains(geometry));
+        is_possible = is_possible && !moved.leaves_behind(geometry) &&
+                      (geometry.is_temporary() || geometry.is_held() || moved.contains(geometry));
     });
     for_each_application_connection([&](const connector &connection) {
         is_possible = is_possible && connection.result_acceptable(true) && !moved.is_left_by(connection);
