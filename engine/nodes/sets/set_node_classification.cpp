@@ -252,7 +252,7 @@ local_readiness set_node::local_solve(g_node **out_node, bool allow_centre_split
         // instead have to go first.
         return READINESS_FAR_WAITING;
     case LOCAL_CLUSTER:
-        // What it is placed from might have to give way.
+        // What two points that grow together hang on, a loose line and a loose point, might have to give way.
         measure = always_placeable;
         return READINESS_FAR_UNKNOWN;
     default:

@@ -63,8 +63,9 @@ counted_change change_of_radius(const member_record &record, int component, doub
 }
 
 counted_change change_of(const member_record &record, int component, double scale) {
-    // Where a line lies, the points on it tell. One without any needs a weight too, but such that no turn of
-    // a line is worth moving a point by more than the resolution.
+    // Where a line lies, the points on it tell. One without any needs a weight too, but so slight that no
+    // turn of a line is worth moving a point by what the resolution shows: a dragged corner turns its two
+    // sides, and their other ends stay.
     const double weight_of_line = std::sqrt(linear_resolution() / std::max(scale, linear_resolution()));
     const int column = record.columns[component];
     const solve_geometry &shape = *record.node->shape;
