@@ -55,6 +55,11 @@ bool move_as_one(listed_geometries listed) {
     return std::ranges::adjacent_find(listed, differ) == listed.end();
 }
 
+bool has_place_to_pull(const listed_geometry &entry) {
+    return !entry.geometry->is_held() && (!moves_by_transform(entry.type) ||
+                                          entry.geometry->has_position_kind() || entry.geometry->is_line());
+}
+
 bool is_unsolved(const listed_geometry &entry) { return entry.geometry->radius_chain_unsolved(); }
 
 bool has_reached_target(const listed_geometry &entry) {

@@ -18,6 +18,9 @@ void apply_target(const listed_geometry &entry, const drag_target &target);
 /// Whether one motion is asked of all.
 bool move_as_one(listed_geometries listed);
 
+/// Only the drag itself moves what is held, and no point of a free-form curve can be pulled but its ends.
+bool has_place_to_pull(const listed_geometry &entry);
+
 bool is_unsolved(const listed_geometry &entry);
 /// Whether the geometry has made the whole motion, its turn too; only a line may have slid along itself.
 bool has_reached_target(const listed_geometry &entry);

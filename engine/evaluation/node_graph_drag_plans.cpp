@@ -3,8 +3,11 @@
 // selection that was to turn, and cannot, then makes the step once more without the turn.
 
 #include "engine/base/resolution_context.h"
+#include "engine/evaluation/drag_targets.h"
 #include "engine/evaluation/node_graph.h"
 #include "engine/nodes/drag/drag_ties.h"
+
+#include <algorithm>
 
 namespace sketch_solver {
 namespace {
@@ -42,10 +45,10 @@ std::optional<drag_plan> node_graph::next_drag_plan(listed_geometries listed) {
             return drag_plan::held;
         break;
     case drag_plan::held:
-        // An iteration keeps near what a construction throws far. It also finds a place where an arch is dragged
-        // away from the lamp that hangs on it: no pull could, for a curve has no point to pull.
+        // An iteration keeps near what a construction throws far. It also finds a place where an arch is
+        // dragged away from the lamp that hangs on it: no pull could, for a curve has no point to pull.
         if (last.ending == drag_ending::thrown ||
-            (last.ending == drag_ending::impossible && !is_worth_one_system(listed) &&
+            (last.ending == drag_ending::impossible && std::ranges::none_of(listed, has_place_to_pull) &&
              current_options().solve_non_algebraic))
             return drag_plan::held_nearby;
         [[fallthrough]];

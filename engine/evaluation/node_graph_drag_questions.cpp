@@ -47,12 +47,6 @@ bool can_be_pulled(listed_geometries listed) {
                (set && set->kind() == GRX_SCALABLE_SET && set->radius_freedoms() == 0 &&
                 !entry.geometry->is_line());
     };
-    // Only the drag itself moves what is held, and no point of a free-form curve can be pulled but its ends.
-    const auto has_place_to_pull = [](const listed_geometry &entry) {
-        return !entry.geometry->is_held() &&
-               (!moves_by_transform(entry.type) || entry.geometry->has_position_kind() ||
-                entry.geometry->is_line());
-    };
     return current_options().solve_non_algebraic && std::ranges::none_of(listed, is_hopeless) &&
            std::ranges::any_of(listed, has_place_to_pull);
 }
