@@ -227,6 +227,24 @@ TEST_F(deduction, ties_a_line_to_one_of_several_plates_that_stand_in_a_row) {
             << i;
 }
 
+TEST_F(deduction, levels_a_line_only_if_the_ellipse_at_its_end_can_follow) {
+    for (const bool can_follow : {true, false}) {
+        const double y = can_follow ? 20 : 60;
+        QEBQZEllipseBdH oval;
+        oval.Create(model);
+        oval->Create({40, y}, 15, 8, {1, 0});
+        const QEBQZCartesianPointH centre = point(40, y), pin = point(90, y + 0.05);
+        relate(Concentricity, oval, centre);
+        relate(Reference, pin);
+        if (!can_follow)
+            relate(Reference, oval);
+        side(centre, pin);
+        EXPECT_EQ(editor().DeduceConstraints(&tolerance, &angular_tolerance), S_OK);
+        EXPECT_EQ(solve(), S_OK);
+        EXPECT_TRUE(is_near(centre->GetPoint(), {40, can_follow ? y + 0.05 : y}, 1e-3));
+    }
+}
+
 TEST_F(deduction, leaves_the_corner_that_a_new_line_shares_with_an_edge) {
     const QEBQZCartesianPointH left = point(0, 0.1), corner = point(40, 0), top = point(40.1, 30);
     side(left, corner);
