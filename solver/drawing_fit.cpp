@@ -109,10 +109,7 @@ auto drawing_fit::joint_of(body &first, body &second) -> body * {
 }
 
 auto drawing_fit::judge(const relation &wanted) -> verdict {
-    // In parts of the error that each coordinate has. More would take the drawing too far.
-    constexpr double most_effort = 2;
-
-    double effort = 0;
+    double effort = 0; // in parts of the error that each coordinate has
     bool says_new = false, repeats = false;
     for (const equation &made : equations_of(wanted)) {
         if (made.terms.empty() && made.gap == 0)
@@ -132,7 +129,7 @@ auto drawing_fit::judge(const relation &wanted) -> verdict {
     // them goes on a curve through the other instead.
     const bool is_between_points =
         wanted.type == Coincidence && !wanted.ends[0]->is_curve() && !wanted.ends[1]->is_curve();
-    if (effort > most_effort || (says_new && repeats && is_between_points))
+    if (effort > farthest || (says_new && repeats && is_between_points))
         return verdict::impossible;
     return says_new ? verdict::fits : verdict::implied;
 }
@@ -162,17 +159,26 @@ void drawing_fit::turn_together(const body &first, const body &second) {
 
 // ==== Moving ====
 
-void drawing_fit::redraw() {
-    // As in any solve, a radius changes only where nothing else can.
-    constexpr double firm = 1e3;
+void drawing_fit::settle(double stiffness_of_radii) {
     // The first step goes along tangents, and the others mend what it misses.
     constexpr int most_steps = 4;
     constexpr double settled = 1e-7; // of the tolerance
     for (int step = 0; step < most_steps; ++step) {
-        solve_anew(firm);
+        solve_anew(stiffness_of_radii);
         if (follow_places() <= settled * tolerance_)
             break;
     }
+}
+
+void drawing_fit::redraw() {
+    // As in any solve, a radius changes only where nothing else can. But then a circle that is to touch two
+    // nearly parallel edges may slide far along them.
+    constexpr double firm = 1e3;
+    settle(firm);
+    if (std::ranges::any_of(coordinates_, [](const coordinate &own) {
+            return std::abs(own.present - own.drawn) > farthest * own.slack;
+        }))
+        settle(1);
     for (const body &own : bodies_)
         if (own.may_move && is_live(own.element)) {
             QEBQZGeometry &geometry = as<QEBQZGeometry>(own.element);

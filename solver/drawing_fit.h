@@ -67,6 +67,8 @@ private:
     /// What can vary by less than this part of the tolerance is given by the relations so far. The rest comes
     /// from the curvature that linear equations miss.
     static constexpr double least_freedom = 0.03;
+    /// A change by more slacks than this would take the drawing too far.
+    static constexpr double farthest = 2;
 
     using gap_array = std::array<double, 3>;
     struct coordinate {
@@ -96,6 +98,7 @@ private:
     void solve_anew(double stiffness_of_radii);
     /// Answers how far anything has moved.
     double follow_places();
+    void settle(double stiffness_of_radii);
 
     enum class verdict { fits, implied, impossible };
     verdict judge(const relation &wanted);

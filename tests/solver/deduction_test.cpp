@@ -245,6 +245,16 @@ TEST_F(deduction, levels_a_line_only_if_the_ellipse_at_its_end_can_follow) {
     }
 }
 
+TEST_F(deduction, keeps_a_circle_in_its_place_between_nearly_parallel_edges) {
+    const QEBQZLineBdH edge = side(point(40, 19.999), point(60, 20.001));
+    QEBListValQEBQZGeometryH drawn{circle(50, 10.01, 9.99)};
+    EXPECT_EQ(editor().DeduceConstraints({model->GetAbsoluteAxis(), edge}, {}, drawn, &tolerance,
+                                         &angular_tolerance, DEDUCE_PAIRS),
+              S_OK);
+    EXPECT_EQ(count(QEBQZTangent_Type), 2);
+    EXPECT_TRUE(is_near(QEBQZCircleBdH(drawn[1])->GetCenter(), {50, 10}, tolerance));
+}
+
 TEST_F(deduction, leaves_the_corner_that_a_new_line_shares_with_an_edge) {
     const QEBQZCartesianPointH left = point(0, 0.1), corner = point(40, 0), top = point(40.1, 30);
     side(left, corner);
