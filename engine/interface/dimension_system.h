@@ -200,7 +200,7 @@ public:
                                      const double *values, const int *drag_types, int *result,
                                      drag_request request, solve_mode mode);
     /// Moves each geometry by its matrix, gives it the radii in `values_1` and `values_2`, and solves from
-    /// there.
+    /// there. A curve that depends on other geometry is moved by that, unless some of it is held.
     m_and_e_result move_and_evaluate(int count, g_node *const *nodes, const double *const *matrices,
                                      const double *values_1, const double *values_2, solve_mode mode);
     /// Puts geometry and statuses back to before the last solve; or, with GRX_UNDO_TO_INITIAL, to before the
