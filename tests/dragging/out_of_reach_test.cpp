@@ -51,5 +51,17 @@ TEST(drag_out_of_reach, stays_short_rather_than_flatten_an_oval) {
     }
 }
 
+/// A rod of given length on a slider, drawn as a set that may grow.
+TEST(drag_out_of_reach, points_a_rod_of_known_size_at_its_target) {
+    sketch drawing;
+    geometry &rail = drawing.fix(drawing.line({0, 0}, {1, 0}));
+    geometry &slider = drawing.point({0, 0}), &end = drawing.point({3, 4});
+    drawing.add_set(GRX_SCALABLE_SET, {&slider, &end});
+    drawing.add(GRX_COINCIDENT, {&slider, &rail});
+    drawing.distance(slider, end, 5);
+    drawing.drag(end, motion({10, 16}));
+    EXPECT_LT((end.position - vector2{13, 5}).length(), 1e-6);
+}
+
 } // namespace
 } // namespace sketch_solver::test
