@@ -226,7 +226,7 @@ bool scalable_set_node::scale_to_satisfy(const link_end &length) {
     std::optional<double> measured = length.connection()->current_value();
     double required = 0.0;
     if (const r_node *radius = length.connection()->as_r_node()) {
-        required = radius->value();
+        required = std::max(radius->value(), 0.0); // A distance may be signed, but a radius may not.
     } else if (length.dimension()->is_equal_radius_like()) {
         const dimension_type_code type = length.type();
         const dimension_type_code size = type == GRX_EQUAL_RADIUS         ? GRX_RADIUS
