@@ -528,6 +528,7 @@ private:
     std::vector<d_node *> helped_dimensions_; ///< those with help points, noted with the plan
 
     evaluation_kind fresh_kind_ = KIND_EVALUATE; ///< what the next fresh evaluation is for
+    double trial_reach_ = 1.0;                   ///< scales how far its trials go
     evaluation_state state_ = STATE_NOT_EVALUATED;
     evaluation_state saved_state_ = STATE_NOT_EVALUATED; ///< before the last chain or undo
     solve_mode solve_mode_ = GRX_STANDARD_SOLVE;

@@ -245,6 +245,7 @@ void node_graph::enable_links() {
 }
 
 void node_graph::perturb_start(std::span<const member_record *const> isolated, double reach) {
+    reach *= trial_reach_;
     visited_set<g_node> left_alone;
     for (const member_record *member : isolated) {
         left_alone.insert(member->node);

@@ -104,6 +104,25 @@ TEST_F(deduction, relates_and_dimensions_a_drawing_until_it_is_defined) {
     EXPECT_NEAR(hole->GetCenter().GetY() - QEBQZLineBdH(sides[1])->GetBegin().GetY(), 18, 1e-6);
 }
 
+TEST_F(deduction, dimensions_holes_nearly_in_a_row_so_that_each_value_can_change) {
+    const QEBQZMathPoint corners[] = {{5, 5}, {125, 5}, {125, 45}, {5, 45}};
+    for (int i = 0; i < 4; ++i)
+        sides.Append(line(corners[i], corners[(i + 1) % 4]));
+    double x = 5;
+    for (const double height : {25.01, 25.02, 25.02, 25.01, 25.01})
+        sides.Append(circle(x += 20, height, 4));
+    EXPECT_EQ(
+        editor().DeduceConstraints({model->GetAbsoluteAxis()}, {}, sides, &tolerance, &angular_tolerance,
+                                   DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS | DEDUCE_DIMENSIONS),
+        S_OK);
+    expect_all_well_defined();
+    for (const QEBQZConstraintH distance : members_of(model, QEBQZDistance_Type)) {
+        const double value = distance->GetValue();
+        EXPECT_EQ(change(distance, 0.98 * value), S_OK) << value;
+        EXPECT_EQ(change(distance, value), S_OK) << value;
+    }
+}
+
 TEST_F(deduction, leaves_the_references_where_they_are) {
     const QEBQZCartesianPointH left = point(0, 0), right = point(40, 0), top = point(40, 20);
     const QEBQZLineBdH base = side(left, right), wall = side(right, top);
