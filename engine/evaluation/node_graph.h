@@ -23,7 +23,7 @@
 namespace sketch_solver {
 
 class dimension_system_impl;
-class drag_history;
+class motion_history;
 class r_node;
 class solved_group_node;
 struct member_record;
@@ -326,7 +326,7 @@ private:
     bool prepare_fresh_evaluation();
     report_basis prepare_repeated_evaluation(bool full);
     void follow_shared_sides();
-    void prepare_fresh(const drag_history *past = nullptr);
+    void prepare_fresh(const motion_history *past = nullptr);
     void begin_connections();
     void measure_zero_tolerance();
     bool make_plan(listed_geometries listed);
@@ -335,7 +335,7 @@ private:
     bool apply_chirality_requests();
     /// Ends the last solve. Its motion leads on in MODE_RESULT, of which the application has not heard, and
     /// back in MODE_RESULT_FROM_START.
-    drag_history take_history(evaluation_mode last_mode);
+    motion_history take_history(evaluation_mode last_mode);
     bool solve_again(bool classify, bool from_first_start, bool keeps_plan);
     void clear_evaluated();
     void clear_geometry_plans();
@@ -479,7 +479,7 @@ private:
     bool continues_drag(listed_geometries listed, const drag_settings &settings) const;
     report_basis resume_drag();
     /// With `past` it is made where the drag began.
-    bool plan_drag(listed_geometries listed, drag_plan plan, const drag_history *past = nullptr);
+    bool plan_drag(listed_geometries listed, drag_plan plan, const motion_history *past = nullptr);
     bool change_plan(listed_geometries listed, report_basis basis, drag_plan plan);
     void show_motions_in_plan();
     drag_attempt solve_drag(listed_geometries listed);
@@ -528,7 +528,6 @@ private:
     std::vector<d_node *> helped_dimensions_; ///< those with help points, noted with the plan
 
     evaluation_kind fresh_kind_ = KIND_EVALUATE; ///< what the next fresh evaluation is for
-    double trial_reach_ = 1.0;                   ///< scales how far its trials go
     evaluation_state state_ = STATE_NOT_EVALUATED;
     evaluation_state saved_state_ = STATE_NOT_EVALUATED; ///< before the last chain or undo
     solve_mode solve_mode_ = GRX_STANDARD_SOLVE;

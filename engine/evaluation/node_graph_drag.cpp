@@ -1,8 +1,8 @@
 #include "engine/evaluation/node_graph.h"
 
 #include "engine/base/abort_check.h"
-#include "engine/evaluation/drag_history.h"
 #include "engine/evaluation/drag_targets.h"
+#include "engine/evaluation/motion_history.h"
 #include "engine/nodes/drag/drag_ties.h"
 #include "engine/nodes/sets/set_node.h"
 #include "engine/placement/geometry/geometry_moves.h"
@@ -134,7 +134,7 @@ node_graph::report_basis node_graph::resume_drag() {
     return was_undone_to_initial ? REPORT_AGAINST_OLDER : REPORT_AGAINST_SAVED;
 }
 
-bool node_graph::plan_drag(listed_geometries listed, drag_plan plan, const drag_history *past) {
+bool node_graph::plan_drag(listed_geometries listed, drag_plan plan, const motion_history *past) {
     const drag_settings &settings = drag_cache_.settings();
     const bool holds_place_only =
         plan == drag_plan::held_as_one_system && listed.front().geometry->drag_tie() == DRAG_TIE_IN_VAIN;
@@ -173,7 +173,7 @@ bool node_graph::plan_drag(listed_geometries listed, drag_plan plan, const drag_
 bool node_graph::change_plan(listed_geometries listed, report_basis basis, drag_plan plan) {
     const bool from_start = drag_cache_.settings().full_preparation;
     swap_statuses(basis);
-    const drag_history history(*this);
+    const motion_history history(*this);
     state_ = STATE_EVALUATED; // so that the plan is dropped, although it may never have been finished
     if (!plan_drag(listed, plan, from_start ? &history : nullptr))
         return false;

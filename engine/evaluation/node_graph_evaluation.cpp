@@ -2,7 +2,7 @@
 
 #include "engine/base/abort_check.h"
 #include "engine/base/evaluation_switches.h"
-#include "engine/evaluation/drag_history.h"
+#include "engine/evaluation/motion_history.h"
 #include "engine/evaluation/variable_preparation.h"
 #include "engine/graph/chirality_request.h"
 #include "engine/graph/d_node.h"
@@ -58,7 +58,7 @@ bool node_graph::re_evaluate(listed_geometries listed, bool classify, solve_mode
     const bool keeps_plan =
         keeps_mode && holds_evaluation_plan() && has_solution() && has_usable_input() && plan_premises_hold();
     // Solving starts where the plan was made. If that was on the way, an undo has to lead further back.
-    std::optional<drag_history> past;
+    std::optional<motion_history> past;
     if (full && has_solution() && (!keeps_plan || is_planned_on_the_way_))
         past = take_history(MODE_RESULT_FROM_START);
     report_basis basis = past ? REPORT_AGAINST_SAVED : REPORT_AGAINST_OLDER;
@@ -97,12 +97,12 @@ bool node_graph::re_evaluate(listed_geometries listed, bool classify, solve_mode
     return keeps_plan;
 }
 
-drag_history node_graph::take_history(evaluation_mode last_mode) {
+motion_history node_graph::take_history(evaluation_mode last_mode) {
     const evaluation_mode_scope ending(last_mode);
     for_each_geometry([](g_node &geometry) { geometry.reset_saved_transforms_and_level(STAGE_SECOND); });
     for_each_dimension([](d_node &dimension) { dimension.release_after_solve(STAGE_SECOND); });
     set_evaluation_mode(MODE_RESULT_FROM_START);
-    return drag_history(*this);
+    return motion_history(*this);
 }
 
 bool node_graph::solve_again(bool classify, bool from_first_start, bool keeps_plan) {
@@ -140,7 +140,8 @@ bool node_graph::holds_evaluation_plan() const {
 }
 
 /// The plan has drawn conclusions from how held geometry lay, which the application may have redrawn since,
-/// and from whether what says something twice agrees, which new values may have changed.
+/// and from whether what says something twice agrees, which new values may have changed. And it begins where
+/// it was made; an undo may have gone farther back.
 bool node_graph::plan_premises_hold() {
     const evaluation_mode_scope as_given(MODE_DRAWN);
     const bool is_undone_beyond = is_planned_on_the_way_ && state_ == STATE_RE_EVALUATED;
@@ -220,7 +221,7 @@ void node_graph::follow_shared_sides() {
     });
 }
 
-void node_graph::prepare_fresh(const drag_history *past) {
+void node_graph::prepare_fresh(const motion_history *past) {
     context_.reset();
     cluster_counter_ = 1;
     step_state_ = STEP_NONE;

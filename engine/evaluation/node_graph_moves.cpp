@@ -1,7 +1,7 @@
 #include "engine/evaluation/node_graph.h"
 
 #include "engine/evaluation/call_frame.h"
-#include "engine/evaluation/drag_history.h"
+#include "engine/evaluation/motion_history.h"
 #include "engine/graph/spreading_functors.h"
 #include "engine/nodes/curves/spline_g_node.h"
 #include "engine/nodes/sets/set_node.h"
@@ -360,7 +360,7 @@ drag_ending node_graph::drag_as_far_as_it_turns(listed_geometries listed, const 
 /// the end both motions are one.
 bool node_graph::evaluate_from_result(listed_geometries listed, bool stays) {
     swap_statuses(REPORT_AGAINST_OLDER);
-    const drag_history history = take_history(MODE_RESULT);
+    const motion_history history = take_history(MODE_RESULT);
     set_evaluation_mode(MODE_RESULT_FROM_START);
 
     reset_state();

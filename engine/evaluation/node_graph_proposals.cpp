@@ -21,13 +21,7 @@ double drift_of(const g_node &geometry, double size) {
 bool node_graph::autodimension_ready() const { return state_ == STATE_EVALUATED && holds_evaluation_plan(); }
 
 void node_graph::resolve_after_trial(evaluation_kind kind) {
-    // Where the holes of a plate lie nearly in a row, one that can only rise hardly changes its distance to
-    // the others. A dimension there would leave it loose, or bend the row with the next value. In a usual
-    // trial the hole rises so far that the distance changes nevertheless; in a slight one that stays below
-    // the resolution.
-    constexpr double slight_reach = 0.02;
     const scoped_value purpose(fresh_kind_, kind);
-    const scoped_value trials(trial_reach_, kind == KIND_AUTODIMENSION ? slight_reach : 1.0);
     evaluate({}, GRX_STANDARD_SOLVE);
     clear_evaluation_mode();
 }

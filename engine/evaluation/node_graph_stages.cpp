@@ -245,7 +245,13 @@ void node_graph::enable_links() {
 }
 
 void node_graph::perturb_start(std::span<const member_record *const> isolated, double reach) {
-    reach *= trial_reach_;
+    // Where the holes of a plate lie nearly in a row, one that can only rise hardly changes its distance to
+    // the others. A dimension there would leave it loose, or bend the row with the next value. In a usual
+    // trial the hole rises so far that the distance changes nevertheless; in a slight one that stays below
+    // the resolution.
+    constexpr double slight = 0.02;
+    if (kind_ == KIND_AUTODIMENSION)
+        reach *= slight;
     visited_set<g_node> left_alone;
     for (const member_record *member : isolated) {
         left_alone.insert(member->node);

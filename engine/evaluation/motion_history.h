@@ -12,9 +12,9 @@ class node_graph;
 
 /// What the application's nodes remember of the beginning of a drag, or of repeated evaluations. A new plan
 /// wipes that out; this carries it across. To be taken during a step, whose own motions it leaves out.
-class drag_history {
+class motion_history {
 public:
-    explicit drag_history(node_graph &partition);
+    explicit motion_history(node_graph &partition);
 
     /// The statuses that an undo to the initial solution brings back.
     void restore_initial_statuses() const;

@@ -1,10 +1,10 @@
-#include "engine/evaluation/drag_history.h"
+#include "engine/evaluation/motion_history.h"
 
 #include "engine/evaluation/node_graph.h"
 
 namespace sketch_solver {
 
-drag_history::drag_history(node_graph &partition) {
+motion_history::motion_history(node_graph &partition) {
     partition.for_each_geometry([this](g_node &geometry) {
         if (!geometry.is_temporary())
             geometries_.push_back({&geometry, geometry.shape->way_back(), geometry.reported_status,
@@ -24,7 +24,7 @@ drag_history::drag_history(node_graph &partition) {
     }
 }
 
-void drag_history::restore_initial_statuses() const {
+void motion_history::restore_initial_statuses() const {
     for (const geometry_past &past : geometries_) {
         past.geometry->reported_status = past.status;
         past.geometry->reported_public_status = past.public_status;
@@ -36,7 +36,7 @@ void drag_history::restore_initial_statuses() const {
     }
 }
 
-void drag_history::go_back() const {
+void motion_history::go_back() const {
     restore_motions();
     for (const geometry_past &past : geometries_) {
         past.geometry->store_inverse_transform();
@@ -46,14 +46,14 @@ void drag_history::go_back() const {
         *past.handle = past.began;
 }
 
-void drag_history::restore_motions() const {
+void motion_history::restore_motions() const {
     for (const geometry_past &past : geometries_)
         past.geometry->set_transform_for_mode(past.back.inverse().value_or(transform()));
     for (const help_past &past : help_points_)
         *past.handle = past.moved;
 }
 
-void drag_history::lengthen_motions() const {
+void motion_history::lengthen_motions() const {
     for (const geometry_past &past : geometries_) {
         const transform last = past.geometry->shape->current_transform();
         past.geometry->set_transform_for_mode(past.back.inverse().value_or(transform()));
