@@ -38,7 +38,8 @@ bool asks_for_one_motion(listed_geometries listed) {
     return !listed.empty() && std::ranges::all_of(listed, moves_alike);
 }
 
-/// What the application derives the curve from.
+/// What the application derives the curve from. The links of a plan that still stands may lead to nodes of
+/// its own instead.
 std::vector<g_node *> parents_of(const g_node &curve) {
     std::vector<g_node *> parents;
     for (const d_node *dimension : curve.enquire_d_nodes())
