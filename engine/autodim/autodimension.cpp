@@ -2,11 +2,10 @@
 
 #include "engine/autodim/dimension_candidates.h"
 #include "engine/autodim/proposal_session.h"
-#include "engine/autodim/sketch_parts.h"
 #include "engine/base/abort_check.h"
 #include "engine/interface/dimension_system_impl.h"
 
-#include <optional>
+#include <utility>
 
 namespace sketch_solver {
 
@@ -25,18 +24,16 @@ bool is_evaluated(const dimension_system_impl &instance) {
 /// Offers the application one candidate after the other until no freedom is left.
 class dimension_proposals {
 public:
-    dimension_proposals(proposal_session &session, dimension_candidates &candidates,
-                        std::span<g_node *const> geometries)
-        : session_(session), candidates_(candidates), geometries_(geometries),
-          problems_(session.problem_count()), must_stay_(session.partition().solution_is_drawing()),
-          freedoms_(session.count_freedoms()) {}
+    dimension_proposals(proposal_session &session, dimension_candidates &candidates)
+        : session_(session), candidates_(candidates), problems_(session.problem_count()),
+          must_stay_(session.partition().solution_is_drawing()) {}
 
     /// False after an abort.
     bool run() {
         // Only a solution tells what the dimensions so far leave to the next candidate.
         while (!candidates_.heap.empty() && session_.solve()) {
             const candidate next = candidates_.heap.pop_candidate();
-            if (is_within_rigid_part(next) || !candidates_.is_possible(next) || !is_taken(next))
+            if (!candidates_.is_possible(next) || !is_taken(next))
                 continue;
             if (!session_.solve())
                 break;
@@ -50,15 +47,9 @@ public:
 private:
     bool is_taken(const candidate &entry) {
         connector &made = session_.make_node(entry);
-        const bool fits = solves_with(made);
-        if (fits && session_.offer(made, entry)) {
-            ++taken_;
-            rigid_parts_.reset();
+        if (solves_with(made) && session_.offer(made, entry))
             return true;
-        }
         session_.remove_node(made);
-        if (!fits && !rigid_parts_)
-            find_rigid_parts();
         return false;
     }
 
@@ -69,29 +60,10 @@ private:
                (!must_stay_ || session_.partition().solution_is_drawing());
     }
 
-    /// Each candidate that was taken has taken one freedom. In an exact drawing, what lies in one line may
-    /// still seem loose when none is left, and all candidates would be tried in vain.
-    void find_rigid_parts() {
-        rigid_parts_.emplace();
-        if (!freedoms_ || rigid_parts_->count_rigid_motions(geometries_) != *freedoms_ - taken_)
-            rigid_parts_.reset();
-    }
-
-    bool is_within_rigid_part(const candidate &entry) {
-        const auto [first, second, third, fourth] = entry.ends;
-        return rigid_parts_ && !entry.item.direction().is_directed() &&
-               (!second || rigid_parts_->part_of(*first) == rigid_parts_->part_of(*second));
-    }
-
     proposal_session &session_;
     dimension_candidates &candidates_;
-    const std::span<g_node *const> geometries_;
     const int problems_;
     const bool must_stay_;
-    const std::optional<int> freedoms_; ///< before any candidate
-    int taken_ = 0;
-    /// Known when nothing but these is loose any more.
-    std::optional<sketch_parts> rigid_parts_;
 };
 
 } // namespace
@@ -114,7 +86,7 @@ autodim_result autodimension(dimension_system_impl &instance) {
     const bool has_found = masks.empty()
                                ? candidates.find_all(geometries)
                                : autodimension_by_masks(masks, session.partition(), geometries, candidates);
-    if (!has_found || !dimension_proposals(session, candidates, geometries).run())
+    if (!has_found || !dimension_proposals(session, candidates).run())
         return GRX_AUTODIM_ABORTED;
     session.report_statuses();
     return GRX_AUTODIM_COMPLETED;

@@ -137,15 +137,6 @@ int proposal_session::problem_count(bool with_trials) const {
     return count;
 }
 
-std::optional<int> proposal_session::count_freedoms() const {
-    if (!partition_.is_balance_computed())
-        return std::nullopt;
-    const balance_record balance = partition_.balance_partition();
-    if (!balance.is_exact)
-        return std::nullopt;
-    return balance.geometry_freedoms - balance.constrained_freedoms;
-}
-
 bool proposal_session::is_fully_defined() const {
     if (!partition_.unresolved_list.empty())
         return false;

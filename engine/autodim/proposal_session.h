@@ -4,8 +4,6 @@
 #include "engine/evaluation/call_frame.h"
 #include "engine/evaluation/node_graph.h"
 
-#include <optional>
-
 namespace sketch_solver {
 
 /// Merges the whole sketch into one partition, which it answers, without a plan and as the application now
@@ -47,9 +45,6 @@ public:
 
     /// How many dimensions are not solved; without `with_trials` only of the application's.
     int problem_count(bool with_trials = true) const;
-    /// How many freedoms are left, those of a rigid motion included. Nothing where that is not
-    /// certain.
-    std::optional<int> count_freedoms() const;
     /// No freedom is left but those of a rigid motion.
     bool is_fully_defined() const;
 

@@ -7,9 +7,6 @@ struct balance_record {
     int geometry_freedoms = 0;    ///< first answer of the balance: freedoms of the geometry that is not fixed
     int constrained_freedoms = 0; ///< second answer: how many of them the constraints take
 
-    /// No constraint implies another, and none is carried by geometry of the engine's own.
-    bool is_exact = true;
-
     int constraint_count = 0;
     int taken_freedoms = 0;     ///< by the counted constraints alone
     int held_freedoms = 0;      ///< removed by fixing

@@ -77,7 +77,6 @@ void count_geometry_freedoms(g_node &geometry, balance_record &record) {
     }
 
     // What the engine's own geometry uses up of the constraints is not taken from the application's.
-    record.is_exact = false;
     record.temporary_freedoms += freedoms.held;
     record.constrained_freedoms -= freedoms.free;
     if (geometry.is_simple_kind() && !geometry.is_plainly_fixed())
@@ -89,7 +88,6 @@ void count_geometry_freedoms(g_node &geometry, balance_record &record) {
 void balance_record::add(const balance_record &other) {
     geometry_freedoms += other.geometry_freedoms;
     constrained_freedoms += other.constrained_freedoms;
-    is_exact = is_exact && other.is_exact;
     constraint_count += other.constraint_count;
     taken_freedoms += other.taken_freedoms;
     held_freedoms += other.held_freedoms;
@@ -133,10 +131,8 @@ void node_graph::count_balance() {
 
 void node_graph::discount_redundant_freedoms(int freedoms) {
     // A drag keeps the count of the evaluation before it, in which this has been done.
-    if (!balance_computed_ || is_dragging() || freedoms == 0)
-        return;
-    balance_.constrained_freedoms -= freedoms;
-    balance_.is_exact = false;
+    if (balance_computed_ && !is_dragging())
+        balance_.constrained_freedoms -= freedoms;
 }
 
 balance_record node_graph::balance_partition() {
