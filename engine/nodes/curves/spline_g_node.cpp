@@ -98,7 +98,6 @@ bool spline_g_node::retire_duplicate_deriv2_parts(const spline_g_node &other) co
 void spline_g_node::reset() {
     follows_ = false;
     planned_nodes_.clear();
-    own_points_.clear();
     joined_.clear();
     for (spline_condition &condition : definition_.conditions)
         condition.part = nullptr;

@@ -55,8 +55,6 @@ public:
     }
     /// The one through which the spline passes at `t`, whatever its shape; null elsewhere.
     g_node *control_point_at(double t) const;
-    /// The points that the plan has made for control points that have none, each once.
-    const std::vector<g_node *> &own_control_points() const { return own_points_; }
 
     /// Whether `point` is a control point, or with `or_identical` is known to coincide with one.
     bool has_defining_node(const g_node &point, bool or_identical) const;
@@ -127,7 +125,6 @@ private:
     // Of the present plan
     bool follows_ = false;
     std::vector<g_node *> planned_nodes_;
-    std::vector<g_node *> own_points_;
     /// For each control point the first one that the plan has joined with it.
     std::vector<int> joined_;
 };

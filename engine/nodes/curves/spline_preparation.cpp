@@ -70,7 +70,6 @@ void spline_g_node::make_control_points(graph_contents &graph) {
         } else if (!planned_nodes_[i]) {
             planned_nodes_[i] = &make_own_node(std::make_unique<solve_point>(shape->control_point(i, false)),
                                                FIX_FREE, graph);
-            own_points_.push_back(planned_nodes_[i]);
         }
     }
     push_control_points();
