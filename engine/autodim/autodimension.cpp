@@ -79,15 +79,23 @@ autodim_result autodimension(dimension_system_impl &instance) {
     // The options stay the application's: without its analysis a sketch can pass that its next evaluation
     // finds over-defined.
     proposal_session session(instance, KIND_AUTODIMENSION);
-    if (!session.solve())
-        return GRX_AUTODIM_ABORTED;
-    const std::vector<g_node *> geometries = drawn_geometries(session.partition());
-    dimension_candidates candidates(session.partition());
-    const bool has_found = masks.empty()
-                               ? candidates.find_all(geometries)
-                               : autodimension_by_masks(masks, session.partition(), geometries, candidates);
-    if (!has_found || !dimension_proposals(session, candidates).run())
-        return GRX_AUTODIM_ABORTED;
+    // Two parts that the nudges happen to move alike seem tied to each other. So what is still loose in the
+    // end is searched once more with others, unless the application would be asked again about what it has
+    // refused.
+    for (const int round : {0, 1}) {
+        session.begin_round(round);
+        if (!session.solve())
+            return GRX_AUTODIM_ABORTED;
+        const std::vector<g_node *> geometries = drawn_geometries(session.partition());
+        dimension_candidates candidates(session.partition());
+        const bool has_found =
+            masks.empty() ? candidates.find_all(geometries)
+                          : autodimension_by_masks(masks, session.partition(), geometries, candidates);
+        if (!has_found || !dimension_proposals(session, candidates).run())
+            return GRX_AUTODIM_ABORTED;
+        if (session.has_refusals() || session.is_fully_defined())
+            break;
+    }
     session.report_statuses();
     return GRX_AUTODIM_COMPLETED;
 }

@@ -70,9 +70,14 @@ proposal_session::~proposal_session() {
     chirality_requests_.append_all_to(partition_.chirality_requests);
 }
 
+void proposal_session::begin_round(int round) {
+    drop_solution();
+    round_ = round;
+}
+
 bool proposal_session::solve() {
     if (!is_solved_ && !check_abort()) {
-        partition_.resolve_after_trial(kind_);
+        partition_.resolve_after_trial(kind_, round_);
         is_solved_ = !check_abort();
     }
     return is_solved_ && !check_abort();
@@ -124,6 +129,7 @@ bool proposal_session::offer(connector &made, const candidate &entry) {
         entry.item.report_constraint(*first, *second);
     if (partition_.state() == STATE_NOT_EVALUATED)
         drop_solution();
+    has_refusals_ |= made.is_on_trial();
     return !made.is_on_trial();
 }
 

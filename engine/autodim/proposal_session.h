@@ -29,6 +29,8 @@ public:
     dimension_system_impl &instance() const { return instance_; }
     node_graph &partition() const { return partition_; }
 
+    /// The solves of each round nudge in steps of their own.
+    void begin_round(int round);
     /// Solves, unless nothing has changed since the last time. False after an abort.
     bool solve();
     void report_statuses();
@@ -40,6 +42,7 @@ public:
     /// Proposes a node that is on trial, and answers whether the application has taken it. Once it has, it
     /// may add more, which is solved by the next `solve`.
     bool offer(connector &made, const candidate &entry);
+    bool has_refusals() const { return has_refusals_; }
 
     // These two read the last solve.
 
@@ -53,7 +56,9 @@ private:
     node_graph &partition_;
     const partition_frame frame_;
     const evaluation_kind kind_;
+    int round_ = 0;
     bool is_solved_ = false;
+    bool has_refusals_ = false;
     /// They are meant for the next solve that the application gets.
     node_list chirality_requests_;
 };

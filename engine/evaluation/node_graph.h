@@ -164,8 +164,9 @@ public:
 
     /// Its last solve was an evaluation, and nothing has been edited since.
     bool autodimension_ready() const;
-    /// Solves afresh. The geometry goes on reading as drawn; the statuses wait to be reported.
-    void resolve_after_trial(evaluation_kind kind);
+    /// Solves afresh. The geometry goes on reading as drawn; the statuses wait to be reported. What the
+    /// nudges of one round happen to move alike, those of the next tell apart.
+    void resolve_after_trial(evaluation_kind kind, int round);
     /// Whether that solution leaves all geometry where it is drawn.
     bool solution_is_drawing();
     /// Forgets that solution, and its statuses unless they were reported. With `keep_plan`, a solution that
@@ -528,6 +529,7 @@ private:
     std::vector<d_node *> helped_dimensions_; ///< those with help points, noted with the plan
 
     evaluation_kind fresh_kind_ = KIND_EVALUATE; ///< what the next fresh evaluation is for
+    int trial_round_ = 0;                        ///< each nudges in steps of its own
     evaluation_state state_ = STATE_NOT_EVALUATED;
     evaluation_state saved_state_ = STATE_NOT_EVALUATED; ///< before the last chain or undo
     solve_mode solve_mode_ = GRX_STANDARD_SOLVE;

@@ -20,8 +20,9 @@ double drift_of(const g_node &geometry, double size) {
 
 bool node_graph::autodimension_ready() const { return state_ == STATE_EVALUATED && holds_evaluation_plan(); }
 
-void node_graph::resolve_after_trial(evaluation_kind kind) {
+void node_graph::resolve_after_trial(evaluation_kind kind, int round) {
     const scoped_value purpose(fresh_kind_, kind);
+    const scoped_value nudges(trial_round_, round);
     evaluate({}, GRX_STANDARD_SOLVE);
     clear_evaluation_mode();
 }

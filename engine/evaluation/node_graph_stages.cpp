@@ -4,6 +4,7 @@
 #include "engine/base/cyclic_counter.h"
 #include "engine/base/evaluation_switches.h"
 #include "engine/evaluation/status_snapshot.h"
+#include "engine/evaluation/trial_dimensions.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/searching_functors.h"
 #include "engine/graph/spreading_functors.h"
@@ -43,10 +44,10 @@ std::vector<node *> sorted_by_age(const std::vector<node *> &nodes) {
 /// from the serial number, which differs across all partitions, and a stride of the golden ratio keeps
 /// neighbours apart. It goes by the square, or else an axis numbered halfway between two lines would turn by
 /// their mean and still mirror them.
-cyclic_counter nudge_step_for(const node &nudged) {
+cyclic_counter nudge_step_for(const node &nudged, int round = 0) {
     constexpr int modulus = 100003;
     constexpr std::int64_t stride = 61805;
-    const std::int64_t key = nudged.sort_key() % modulus;
+    const std::int64_t key = (nudged.sort_key() + round) % modulus;
     cyclic_counter counter(modulus);
     counter.set_start(static_cast<int>(key * key % modulus * stride % modulus) + 1);
     counter.restart();
@@ -245,13 +246,8 @@ void node_graph::enable_links() {
 }
 
 void node_graph::perturb_start(std::span<const member_record *const> isolated, double reach) {
-    // Where the holes of a plate lie nearly in a row, one that can only rise hardly changes its distance to
-    // the others. A dimension there would leave it loose, or bend the row with the next value. In a usual
-    // trial the hole rises so far that the distance changes nevertheless; in a slight one that stays below
-    // the resolution.
-    constexpr double slight = 0.02;
     if (kind_ == KIND_AUTODIMENSION)
-        reach *= slight;
+        reach *= dimension_trial_reach;
     visited_set<g_node> left_alone;
     for (const member_record *member : isolated) {
         left_alone.insert(member->node);
@@ -260,7 +256,7 @@ void node_graph::perturb_start(std::span<const member_record *const> isolated, d
     for (g_node *geometry : planned_by_age()) {
         if (left_alone.contains(geometry))
             continue;
-        cyclic_counter step = nudge_step_for(*geometry);
+        cyclic_counter step = nudge_step_for(*geometry, trial_round_);
         geometry->nudge(step, reach);
     }
     for (d_node *dimension : helped_dimensions_)

@@ -76,7 +76,11 @@ trial_tolerances tolerances_for(std::initializer_list<const g_node *> geometries
         return !geometry || std::ranges::min(geometry->mode_words) == LEVEL_EXACT;
     });
     // A freedom that hardly shows would make a poor proposal.
-    if (!exact || is_solved_for_proposals(**geometries.begin()))
+    constexpr double least_share = 0.1; // of a trial's reach
+    const evaluation_kind kind = (*geometries.begin())->top_owner()->kind();
+    if (exact && kind == KIND_AUTODIMENSION)
+        return {least_share * dimension_trial_reach * nudge_length(), angular_resolution()};
+    if (!exact || kind == KIND_AUTOCONSTRAIN)
         return {linear_resolution(), angular_resolution()};
     const double angular = std::min(1000.0 * epsilon, angular_resolution());
     return {std::max(10.0 * zero_tolerance(), angular), angular};

@@ -5,6 +5,12 @@
 
 namespace sketch_solver {
 
+/// Where the holes of a plate lie nearly in a row, one that can only rise hardly changes its distance to the
+/// others. A dimension there would leave it loose, or bend the row with the next value. In a usual trial the
+/// hole rises so far that the distance changes nevertheless; this share of it shows only what changes in
+/// proportion.
+inline constexpr double dimension_trial_reach = 0.005;
+
 class dimension_item;
 class g_node;
 class node_graph;

@@ -104,23 +104,39 @@ TEST_F(deduction, relates_and_dimensions_a_drawing_until_it_is_defined) {
     EXPECT_NEAR(hole->GetCenter().GetY() - QEBQZLineBdH(sides[1])->GetBegin().GetY(), 18, 1e-6);
 }
 
-TEST_F(deduction, dimensions_holes_nearly_in_a_row_so_that_each_value_can_change) {
-    const QEBQZMathPoint corners[] = {{5, 5}, {125, 5}, {125, 45}, {5, 45}};
-    for (int i = 0; i < 4; ++i)
-        sides.Append(line(corners[i], corners[(i + 1) % 4]));
-    double x = 5;
-    for (const double height : {25.01, 25.02, 25.02, 25.01, 25.01})
-        sides.Append(circle(x += 20, height, 4));
-    EXPECT_EQ(
-        editor().DeduceConstraints({model->GetAbsoluteAxis()}, {}, sides, &tolerance, &angular_tolerance,
-                                   DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS | DEDUCE_DIMENSIONS),
-        S_OK);
-    expect_all_well_defined();
-    for (const QEBQZConstraintH distance : members_of(model, QEBQZDistance_Type)) {
-        const double value = distance->GetValue();
-        EXPECT_EQ(change(distance, 0.98 * value), S_OK) << value;
-        EXPECT_EQ(change(distance, value), S_OK) << value;
-    }
+TEST_F(deduction, dimensions_a_drawing_of_any_size_so_that_each_value_can_change) {
+    const struct {
+        std::vector<QEBQZMathVector> corners;
+        std::vector<double> hole_heights; ///< nearly in a row
+    } figures[] = {
+        {{{5, 5}, {145, 5}, {145, 45}, {5, 45}}, {25.06, 24.98, 24.98, 24.99, 24.95, 25.02}},
+        {{{3, 3}, {3, 23}, {31, 23}, {31, 19}, {70, 19}, {70, 17}, {98, 17}, {98, 12}, {123, 12}, {123, 3}},
+         {}}};
+    for (const auto &[corners, hole_heights] : figures)
+        for (const double scale : {0.001, 0.01, 1.0}) {
+            QEBListValQEBQZGeometryH drawn;
+            const QEBQZMathPoint origin(0, 0);
+            for (std::size_t i = 0; i < corners.size(); ++i)
+                drawn.Append(
+                    line(origin + scale * corners[i], origin + scale * corners[(i + 1) % corners.size()]));
+            double x = 5;
+            for (const double height : hole_heights)
+                drawn.Append(circle(scale * (x += 20), scale * height, scale * 4));
+            const double near = 0.012 * scale;
+            EXPECT_EQ(editor().DeduceConstraints(
+                          {model->GetAbsoluteAxis()}, {}, drawn, &near, &angular_tolerance,
+                          DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS | DEDUCE_DIMENSIONS),
+                      S_OK);
+            expect_all_well_defined();
+            for (const QEBQZConstraintH distance : members_of(model, QEBQZDistance_Type)) {
+                const double value = distance->GetValue();
+                EXPECT_EQ(change(distance, 0.98 * value), S_OK) << value;
+                EXPECT_EQ(change(distance, value), S_OK) << value;
+            }
+            open_editor.reset();
+            QEBQZCloseModel(model);
+            model = QEBQZOpenModel(1500, 1500, nullptr);
+        }
 }
 
 TEST_F(deduction, leaves_the_references_where_they_are) {
