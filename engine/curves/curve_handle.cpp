@@ -113,7 +113,7 @@ void curve_handle::nudge(double step, double distance) {
 }
 
 void curve_handle::reset_displacements() {
-    result = way_back = trial = {};
+    result = way_back = trial = before_plan = {};
     state = adaptor_state::reset;
 }
 
@@ -165,6 +165,13 @@ void curve_handle::exchange_selected() {
         return;
     way_back = -std::exchange(selected(), -way_back);
     state = adaptor_state::moved;
+}
+
+void curve_handle::count_from_initial() {
+    result += before_plan;
+    trial += before_plan;
+    way_back -= before_plan;
+    before_plan = {};
 }
 
 } // namespace sketch_solver

@@ -72,6 +72,10 @@ public:
     /// Exchanges the present stage with the one underneath, each reversed.
     void exchange_selected();
 
+    /// `earlier` is a copy from when the plan was made, whose way back leads to the initial place.
+    void set_motion_before_plan(const curve_handle &earlier) { before_plan = -earlier.way_back; }
+    void count_from_initial();
+
     /// Whether a new stage starts from the base again, or continues from the last solution.
     bool starts_fresh = true;
 
@@ -101,6 +105,7 @@ private:
     vector2 result;
     vector2 way_back;
     vector2 trial;
+    vector2 before_plan;
     adaptor_state state = adaptor_state::reset;
 };
 

@@ -53,18 +53,11 @@ void motion_history::restore_motions() const {
         *past.handle = past.moved;
 }
 
-void motion_history::lengthen_motions() const {
-    for (const geometry_past &past : geometries_) {
-        const transform last = past.geometry->shape->current_transform();
-        past.geometry->set_transform_for_mode(past.back.inverse().value_or(transform()));
-        past.geometry->store_inverse_transform();
-        past.geometry->shape->set_current_to(last);
-    }
-    for (const help_past &past : help_points_) {
-        const curve_handle last = *past.handle;
-        *past.handle = past.began;
-        past.handle->move_to_adaptor(last);
-    }
+void motion_history::keep_with_plan() const {
+    for (const geometry_past &past : geometries_)
+        past.geometry->shape->set_motion_before_plan(past.back.inverse().value_or(transform()));
+    for (const help_past &past : help_points_)
+        past.handle->set_motion_before_plan(past.began);
 }
 
 } // namespace sketch_solver

@@ -22,9 +22,8 @@ public:
     void go_back() const;
     /// The motions of geometry and help points up to the last step.
     void restore_motions() const;
-    /// Lets the motions of a solve, whose plan was made where the last step has ended, count from the
-    /// beginning.
-    void lengthen_motions() const;
+    /// Hands all on to a plan that was made where the last step has ended, for an undo back to the beginning.
+    void keep_with_plan() const;
 
 private:
     struct geometry_past {

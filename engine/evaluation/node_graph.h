@@ -443,6 +443,7 @@ private:
 
     // Undo (node_graph_undo.cpp)
 
+    void count_from_initial();
     void undo_to_initial();
     void undo_to_previous();
     /// Of what is not kept in the transforms.
@@ -537,7 +538,6 @@ private:
     change_state saved_changes_ = CHANGES_UNKNOWN; ///< what the last repeated evaluation found
     bool is_trial_complete_ = true;                ///< the last trial has found a place for every node
     bool lacks_first_stage_ = true;                ///< no disturbed solution goes with the present one
-    bool is_planned_on_the_way_ = false; ///< from the first solution, to which an undo may lead back
     report_basis pending_report_ = REPORT_NOTHING;
     bool reports_undo_ = false;
 

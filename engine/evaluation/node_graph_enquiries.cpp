@@ -30,7 +30,7 @@ transform node_graph::enquire_selected_transform(g_node &geometry) {
     if (state_ == STATE_NOT_EVALUATED || state_ == STATE_RE_EVALUATED)
         return {};
     const evaluation_mode_scope solved(solution_mode());
-    return find_extra_for(geometry).shape->selected_transform();
+    return find_extra_for(geometry).shape->motion_from_initial();
 }
 
 void node_graph::list_geometries(std::vector<g_node *> &found) {

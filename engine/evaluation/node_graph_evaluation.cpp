@@ -57,15 +57,15 @@ bool node_graph::re_evaluate(listed_geometries listed, bool classify, solve_mode
 
     const bool keeps_plan =
         keeps_mode && holds_evaluation_plan() && has_solution() && has_usable_input() && plan_premises_hold();
-    // Solving starts where the plan was made. If that was on the way, an undo has to lead further back.
+    // A new plan is made where the sketch lies now, but an undo has to lead further back.
     std::optional<motion_history> past;
-    if (full && has_solution() && (!keeps_plan || is_planned_on_the_way_))
+    if (full && has_solution() && !keeps_plan) {
+        count_from_initial();
         past = take_history(MODE_RESULT_FROM_START);
+    }
     report_basis basis = past ? REPORT_AGAINST_SAVED : REPORT_AGAINST_OLDER;
     if (keeps_plan) {
         basis = prepare_repeated_evaluation(full);
-        if (past)
-            reset_transforms();
     } else {
         reset_state(RESET_KEEP_CHANGES);
         if (!prepare_fresh_evaluation())
@@ -86,10 +86,8 @@ bool node_graph::re_evaluate(listed_geometries listed, bool classify, solve_mode
         prepare_listed_nodes(listed);
     settle_listed_nodes();
     apply_results(basis, keeps_drawn_sides);
-    if (past && has_solution()) {
-        past->lengthen_motions();
-        is_planned_on_the_way_ = true;
-    }
+    if (past && has_solution())
+        past->keep_with_plan();
     lacks_first_stage_ = !classify;
     expire_re_evaluation_changes();
     if (keeps_plan)
@@ -140,12 +138,10 @@ bool node_graph::holds_evaluation_plan() const {
 }
 
 /// The plan has drawn conclusions from how held geometry lay, which the application may have redrawn since,
-/// and from whether what says something twice agrees, which new values may have changed. And it begins where
-/// it was made; an undo may have gone farther back.
+/// and from whether what says something twice agrees, which new values may have changed.
 bool node_graph::plan_premises_hold() {
     const evaluation_mode_scope as_given(MODE_DRAWN);
-    const bool is_undone_beyond = is_planned_on_the_way_ && state_ == STATE_RE_EVALUATED;
-    bool hold = unresolved_list.empty() && !is_undone_beyond;
+    bool hold = unresolved_list.empty();
     for_each_node(resolved_list, [&hold](const g_node &geometry) {
         const solved_group_node *solved = as_solved_group(geometry);
         hold = hold && !(solved && solved->repetition);
@@ -307,7 +303,6 @@ void node_graph::reset_state(unsigned options) {
         kind_ = KIND_NONE;
     }
     balance_computed_ = false;
-    is_planned_on_the_way_ = false;
     changes_ = CHANGES_UNKNOWN;
 }
 

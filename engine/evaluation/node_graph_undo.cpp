@@ -18,11 +18,23 @@ void node_graph::undo_partition(undo_mode mode) {
         regenerate_dependent_curves();
 }
 
-/// The result holds the whole motion since the plan was made, and outlives the plan.
+/// Lets all motions count from where the first plan was made. A later one begins elsewhere, so it is not to
+/// be used again.
+void node_graph::count_from_initial() {
+    for_each_geometry([this](g_node &geometry) {
+        if (geometry.shape->count_from_initial())
+            kind_ = KIND_NONE;
+    });
+    for (d_node *dimension : application_d_list.members<d_node>())
+        dimension->access->count_help_from_initial();
+}
+
+/// The result then holds the whole motion, and outlives the plan.
 void node_graph::undo_to_initial() {
     set_evaluation_mode(MODE_RESULT);
     if (!has_solution())
         reset_state();
+    count_from_initial();
     for_each_geometry([](g_node &geometry) { geometry.invert_current_transform(); });
     for (d_node *dimension : application_d_list.members<d_node>())
         dimension->access->swap_help();

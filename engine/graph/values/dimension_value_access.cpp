@@ -421,6 +421,10 @@ void dimension_value_access::swap_help_saved() {
     });
 }
 
+void dimension_value_access::count_help_from_initial() {
+    for_each_help([](help_end &help) { help.handle.count_from_initial(); });
+}
+
 void dimension_value_access::reset_help_displacements() {
     for_each_help([](help_end &help) { help.handle.reset_displacements(); });
 }

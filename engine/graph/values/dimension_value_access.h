@@ -192,6 +192,7 @@ public:
     void keep();
     void swap_help();
     void swap_help_saved();
+    void count_help_from_initial();
 
     void reset_help_displacements();
     void settle_help(bool to_drawing);

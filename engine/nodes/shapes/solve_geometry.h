@@ -269,6 +269,10 @@ public:
     const transform &transform_at(transform_slot slot) const { return transforms[slot]; }
     const transform &way_back() const { return transforms[WAY_BACK]; }
     const transform &selected_transform() const { return transforms[selected_slot()]; }
+    /// The selected transform, counted from the initial place.
+    transform motion_from_initial() const {
+        return before_plan ? selected_transform() * *before_plan : selected_transform();
+    }
     /// The motion that `other`, a neighbour, should follow: the selected transform, or, when `other`
     /// continues from an earlier stage, this shape's whole motion since the step that `other` saved there.
     transform relative_transform(const solve_geometry &other) const;
@@ -330,6 +334,11 @@ public:
     /// Starts a stage on top of the last one. With `keep` the trial solve starts from the result.
     void commit_transforms(bool keep);
     void free_saved_transforms();
+    /// The way to where the plan was made, from the initial place, to which an undo may lead back. The main
+    /// transforms leave it out.
+    void set_motion_before_plan(const transform &earlier);
+    /// Takes that way into the main transforms. False if there is none.
+    bool count_from_initial();
     /// True (the default): every stage starts from the drawn place. False: it continues from the last step.
     void set_keep_flag(bool fresh) { starts_fresh = fresh; }
 
@@ -364,6 +373,7 @@ private:
     /// The recorded motions of the running stage, and those of the last committed one; null until needed.
     std::unique_ptr<transform> step;
     std::unique_ptr<transform> saved_step;
+    std::unique_ptr<transform> before_plan; ///< null if there is none
 };
 
 // Inline, so that a query computes only the part of the product that it reads.

@@ -195,6 +195,7 @@ void solve_geometry::reset_main_transforms() { transforms.fill(transform()); }
 
 void solve_geometry::reset_transforms() {
     reset_main_transforms();
+    before_plan.reset();
     if (step)
         step->set_identity();
     if (saved_step)
@@ -253,6 +254,20 @@ void solve_geometry::commit_transforms(bool keep) {
             saved_step = std::make_unique<transform>();
         *saved_step = std::exchange(*step, transform());
     }
+}
+
+void solve_geometry::set_motion_before_plan(const transform &earlier) {
+    before_plan = earlier.is_full_identity() ? nullptr : std::make_unique<transform>(earlier);
+}
+
+bool solve_geometry::count_from_initial() {
+    if (!before_plan)
+        return false;
+    for (const transform_slot slot : {RESULT_MOTION, TRIAL_MOTION})
+        transforms[slot] = composed(transforms[slot], *before_plan);
+    transforms[WAY_BACK] = composed(inverse_of(*before_plan), transforms[WAY_BACK]);
+    before_plan.reset();
+    return true;
 }
 
 void solve_geometry::free_saved_transforms() {
