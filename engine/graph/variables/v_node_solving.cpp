@@ -47,6 +47,14 @@ const connector *only_equation_of(const connector &dimension) {
     return (first == dimension.value_end ? first->next_end() : first)->connection();
 }
 
+/// Geometry holds only within the resolution. A value that agrees with it has fulfilled its equations, of
+/// which a product would magnify the difference.
+void start_from(v_node &variable, double measured) {
+    const double resolution = variable.has_direction() ? angular_resolution() : linear_resolution();
+    if (std::abs(measured - variable.value()) > resolution)
+        variable.scalar().set_base(measured);
+}
+
 } // namespace
 
 ptr_stack<g_node> neighbours_through_variables(const g_node &start) {
@@ -120,13 +128,13 @@ void v_node::read_start_value() {
         scalar().read_start_sign();
     // The sides of the dimension are those of an earlier drawing.
     const double measured = measured_value().value_or(0.0);
-    scalar().set_base(has_direction() ? measured : sign() * std::abs(measured));
+    start_from(*this, has_direction() ? measured : sign() * std::abs(measured));
     has_started_ = true;
 }
 
 void v_node::measure_start_value() {
     if (const std::optional<double> measured = measured_value())
-        scalar().set_base(*measured);
+        start_from(*this, *measured);
 }
 
 void v_node::reset_solution() {
