@@ -192,8 +192,7 @@ void node_graph::show_motions_in_plan() {
         if (const solve_geometry &shown = geometry.shape->source_geometry(); &shown != geometry.shape.get())
             geometry.set_transform_for_mode(shown.selected_transform());
         // Its set around a rigid spline is new with the plan, and belongs where that is.
-        if (set_node *set = as_set(geometry.containing_set());
-            set && set->is_temporary() && geometry.is_spline())
+        if (set_node *set = as_set(geometry.owning_set()); set && set->is_temporary() && geometry.is_spline())
             set->place_with_anchors(geometry.shape->selected_transform());
         // Every further step starts from there too, and not from where the last has ended.
         geometry.set_shape_flag(true);
