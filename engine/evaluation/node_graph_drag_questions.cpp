@@ -4,6 +4,7 @@
 #include "engine/evaluation/node_graph.h"
 #include "engine/graph/variables/e_node.h"
 #include "engine/graph/variables/v_node.h"
+#include "engine/nodes/curves/curve_dependences.h"
 #include "engine/nodes/drag/drag_ties.h"
 #include "engine/rules/connections/figure_searches.h"
 
@@ -64,8 +65,9 @@ public:
     }
     bool contains(const g_node &geometry) const {
         const g_node *set = geometry.owning_set();
-        // A variable has no place that it could stay at.
-        return geometry.is_variable() || moved_.contains(&geometry) || (set && moved_.contains(set));
+        // A variable has no place that it could stay at, and a derived curve goes where its parents take it.
+        return geometry.is_variable() || is_dependence_end(geometry) || moved_.contains(&geometry) ||
+               (set && moved_.contains(set));
     }
     /// Whether its set would have to move without it, as a door without its hinge.
     bool leaves_behind(const g_node &geometry) const {

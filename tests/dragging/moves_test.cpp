@@ -167,5 +167,40 @@ TEST(move, turns_a_free_bar_beside_a_level_one) {
     }
 }
 
+/// A derived curve goes where its points do, and keeps nothing from moving as one.
+TEST(move, turns_a_sketch_with_a_derived_curve_upside_down) {
+    std::istringstream text(R"(
+line V 0 0 0 1 fixed
+line edge 0 80 0 -1
+circle wheel 20 20 20
+parallel edge V
+tangent edge wheel
+point A 0 80
+point B 20 90
+point C 40 70
+point D 50 90
+coincident A edge
+bezier barb 0 80 20 90 40 70 50 90
+dependence barb A 0
+dependence barb B 1
+dependence barb C 2
+dependence barb D 3
+evaluate
+)");
+    sketch_runner runner(text);
+    ASSERT_FALSE(runner.run());
+    sketch &drawing = runner.drawing();
+    const std::vector<figure> before = figures_of(drawing);
+    std::vector<geometry *> selected;
+    for (geometry &g : drawing.geometries())
+        if (!g.fixed_at)
+            selected.push_back(&g);
+    move(drawing, selected, GRX_STANDARD_SOLVE, motion({}, std::numbers::pi));
+    for (std::size_t i = 0; i < before.size(); ++i)
+        if (before[i].kind == GRX_POINT || before[i].kind == GRX_CIRCLE) {
+            EXPECT_LE((drawing.geometries()[i].position + before[i].position).length(), drawing.tolerance());
+        }
+}
+
 } // namespace
 } // namespace sketch_solver::test
