@@ -88,22 +88,38 @@ private:
     visited_set<g_node> moved_;
 };
 
+/// Whether an arc joins something else there. It would rather change its size than take that along.
+bool ends_rounding(const g_node &point) {
+    const std::vector<d_node *> ties = point.enquire_d_nodes();
+    return ties.size() > 1 && std::ranges::any_of(ties, [&point](const d_node *tie) {
+               const g_node &curve = tie->end_node_1 == &point ? *tie->end_node_2 : *tie->end_node_1;
+               return tie->type == GRX_COINCIDENT && curve.is_circle_kind();
+           });
+}
+
 /// Whether points are to follow a dragged curve: the ends of an arc that is moved with its centre. Where two
-/// dragged points lead it, the rest need not: a rib on the side of a plate that is moved with its ends.
+/// dragged points lead it, the rest need not: a rib on the side of a plate that is moved with its ends. Nor
+/// need they where that would cost a rounding its size.
 bool takes_points_along(listed_geometries listed) {
     visited_set<g_node> dragged;
     for (const listed_geometry &entry : listed)
         dragged.insert(entry.geometry);
     return std::ranges::any_of(listed, [&dragged](const listed_geometry &entry) {
         const g_node &curve = *entry.geometry;
-        int leading = 0, following = 0;
+        int leading = 0, following = 0, roundings = 0;
         for (const d_node *dimension : curve.enquire_d_nodes()) {
             const g_node *point =
                 dimension->end_node_1 == &curve ? dimension->end_node_2 : dimension->end_node_1;
-            if (dimension->type == GRX_COINCIDENT && point->is_point())
-                ++(dragged.contains(point) ? leading : following);
+            if (dimension->type != GRX_COINCIDENT || !point->is_point())
+                continue;
+            if (dragged.contains(point)) {
+                ++leading;
+            } else if (!point->is_held()) {
+                ++following;
+                roundings += ends_rounding(*point);
+            }
         }
-        return !curve.is_point() && leading < 2 && following > 0;
+        return !curve.is_point() && leading < 2 && following > 0 && roundings == 0;
     });
 }
 
@@ -167,7 +183,7 @@ bool node_graph::is_worth_one_system(listed_geometries listed) {
 
 /// Whether a point is dragged, and a drag that takes so many freedoms leaves a choice, in a figure so small
 /// that the best can be found at every step. A line or a curve that is dragged by itself takes along what
-/// lies on it, as only a construction does.
+/// lies on it, as only a construction does, but in the mode of minimum moves only what must follow.
 bool node_graph::can_change_least(listed_geometries listed, int freedoms_taken) {
     const drag_settings &settings = drag_cache_.settings();
     const bool follows_no_weights =
@@ -178,7 +194,7 @@ bool node_graph::can_change_least(listed_geometries listed, int freedoms_taken) 
     };
     return settings.full_preparation && follows_no_weights && std::ranges::any_of(listed, is_point) &&
            count_freedoms() > freedoms_taken && is_small() && !has_any_geometry(is_special) &&
-           !takes_points_along(listed);
+           (settings.mode == GRX_MINIMUM_MOVE_SOLVE || !takes_points_along(listed));
 }
 
 int node_graph::count_freedoms() {

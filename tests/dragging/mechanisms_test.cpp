@@ -169,6 +169,44 @@ TEST(drag_of_several, takes_along_what_lies_on_a_selected_curve) {
     }
 }
 
+/// An arc of no given radius keeps its size, and takes along what it joins.
+TEST(drag_of_several, resizes_no_rounding) {
+    struct selection_case {
+        const char *name;
+        vector2 shift;
+        bool with_edge; ///< beside it, or else the arc and its centre
+        bool is_hung_up;
+        solve_mode mode;
+    };
+    for (const selection_case &each :
+         {selection_case{"rounding", {10.0, 5.0}, false, true, GRX_STANDARD_SOLVE},
+          {"edge that is hung up", {10.0, -15.0}, true, true, GRX_STANDARD_SOLVE},
+          {"loose edge", {10.0, -15.0}, true, false, GRX_MINIMUM_MOVE_SOLVE}}) {
+        SCOPED_TRACE(each.name);
+        sketch drawing;
+        geometry &corner = drawing.point({0.0, 0.0}), &joint = drawing.point({100.0, 0.0});
+        if (each.is_hung_up)
+            drawing.fix(corner);
+        geometry &edge = drawing.line({0.0, 0.0}, {1.0, 0.0});
+        geometry &centre = drawing.point({100.0, 20.0}), &arc = drawing.circle({100.0, 20.0}, 20.0);
+        drawing.add(GRX_CONCENTRIC, {&centre, &arc});
+        for (geometry *end : {&corner, &joint})
+            drawing.add(GRX_COINCIDENT, {end, &edge});
+        for (geometry *end : {&joint, &drawing.point({100.0, 40.0})})
+            drawing.add(GRX_COINCIDENT, {end, &arc});
+        drawing.engine().evaluate();
+
+        g_node *const selected[] = {each.with_edge ? edge.handle : arc.handle,
+                                    each.with_edge ? joint.handle : centre.handle};
+        const motion_matrix by = motion(each.shift);
+        const double *const matrices[] = {by.data(), by.data()};
+        const int types[] = {GRX_DT_GENERAL, GRX_DT_GENERAL};
+        drawing.engine().dynamic_evaluate(2, selected, matrices, nullptr, types, nullptr, GRX_DRAG_POSSIBLE,
+                                          each.mode);
+        EXPECT_NEAR(arc.radius, 20.0, 2.0);
+    }
+}
+
 /// A two-bar arm on the end of a long rigid truss, which its steps have no need to look at.
 struct arm_on_truss : sketch {
     std::vector<geometry *> truss{&fix(point({0.0, 0.0})), &fix(point({1.0, 1.5}))};
