@@ -3,6 +3,7 @@
 #include "solver/QEBQZEditor.h"
 
 #include "model/QEBQZAxis.h"
+#include "model/QEBQZCurveBd.h"
 #include "model/QEBQZTolerance.h"
 #include "solver/QEBQZConstraintFactory.h"
 #include "solver/QEBQZConstraintIterator.h"
@@ -104,6 +105,21 @@ bool is_settled(const QEBQZGeometryH &geometry) {
     return !is_free(geometry) || geometry->GetDiagnostic() == QEB2DCstDiag::WellDefined;
 }
 
+/// Whether an open curve begins and ends on a line, but does not go on from an end of it. To touch the line
+/// as well would flatten the curve.
+bool rests_on(const QEBQZElementH &curve, const QEBQZElementH &line, double tolerance) {
+    if (!is_bounded_curve(curve) || !is_bounded_line(line))
+        return false;
+    const QEBQZCurveBd &own = as<QEBQZCurveBd>(curve), &edge = as<QEBQZCurveBd>(line);
+    const auto is_on_edge = [&](const QEBQZMathPoint &end) {
+        double foot = 0;
+        return edge.GetSupport()->EvalDistance(end, foot) <= tolerance &&
+               std::min(end.DistanceTo(edge.GetBegin()), end.DistanceTo(edge.GetEnd())) > tolerance;
+    };
+    return is_on_edge(own.GetBegin()) && is_on_edge(own.GetEnd()) &&
+           own.GetBegin().DistanceTo(own.GetEnd()) > tolerance;
+}
+
 /// Creates the relations that `targets` nearly satisfy, as far as the drawing can take them.
 class relation_search {
 public:
@@ -190,7 +206,8 @@ bool relation_search::SearchPair(const geometry_list &partners) {
 bool relation_search::Relate(drawing_fit::body &target, drawing_fit::body &partner) {
     const QEBQZElementH &first = target.element, &second = partner.element;
     if (!target.is_known() || !partner.is_known()) {
-        _manager.DeducePair(_tolerance, _angular_tolerance, first, second);
+        if (!rests_on(first, second, _tolerance) && !rests_on(second, first, _tolerance))
+            _manager.DeducePair(_tolerance, _angular_tolerance, first, second);
         return false;
     }
     const auto found = _fit.relate(target, partner);

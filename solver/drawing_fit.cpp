@@ -24,6 +24,11 @@ constexpr QEB2DCstType pair_relations[] = {Coincidence, Concentricity, Paralleli
 
 bool is_directional(QEB2DCstType type) { return type == Parallelism || type == Perpendicularity; }
 
+/// A spline may be led through the centre of a hole, but its inner points lie near other curves by chance.
+bool meet_by_chance(const drawing_fit::body &first, const drawing_fit::body &second) {
+    return (first.only_shapes_curves && second.is_curve()) || (second.only_shapes_curves && first.is_curve());
+}
+
 /// Turns the line `from` onto `to`, and takes its first point along.
 QEBQZMathTransformation motion_between(const simple_shape &from, const simple_shape &to) {
     const double c = dot(from.direction(), to.direction()), s = cross(from.direction(), to.direction());
@@ -42,13 +47,15 @@ QEBQZMathTransformation motion_between(const simple_shape &from, const simple_sh
 bool drawing_fit::is_nearly_drawn(const relation &given) const {
     if (is_directional(given.type) && given.ends[0]->direction == given.ends[1]->direction)
         return false;
+    if (given.type == Coincidence && meet_by_chance(*given.ends[0], *given.ends[1]))
+        return false;
     const auto gaps = drawn_gaps(given);
     return gaps && std::ranges::all_of(*gaps, [&](double gap) { return std::abs(gap) <= tolerance_; });
 }
 
 bool drawing_fit::may_relate(body &first, body &second) const {
     if (!first.is_known() || !second.is_known())
-        return true;
+        return !meet_by_chance(first, second);
     return !first.is_repeated && !second.is_repeated &&
            std::ranges::any_of(pair_relations, [&](QEB2DCstType type) {
                return is_nearly_drawn({type, {&first, &second}});

@@ -30,6 +30,8 @@ public:
         const body *direction = nullptr;
         /// It coincides with an earlier one of its kind, whose relations say all.
         bool is_repeated = false;
+        /// A point inside the curves that depend on it, like a control point of a spline.
+        bool only_shapes_curves = false;
 
         /// Other kinds of geometry take part in nothing here.
         bool is_known() const { return a >= 0; }

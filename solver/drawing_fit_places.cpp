@@ -2,6 +2,7 @@
 
 #include "solver/drawing_fit.h"
 
+#include "model/QEBQZCartesianPoint.h"
 #include "model/QEBQZCircleBd.h"
 #include "model/QEBQZTolerance.h"
 #include "solver/QEBQZConstraintIterator.h"
@@ -18,6 +19,26 @@ namespace sketch_solver {
 using enum QEB2DCstType;
 
 // ==== Geometry ====
+
+namespace {
+
+/// Whether it is a point inside the curves that depend on it, like a control point of a spline.
+bool only_shapes_curves(const QEBQZElementH &element) {
+    if (!is_point(element))
+        return false;
+    const QEBQZMathPoint &place = as<QEBQZCartesianPoint>(element).GetPoint();
+    const auto ends_here = [&](const QEBQZCurveBd &curve) {
+        return std::min(place.DistanceTo(curve.GetBegin()), place.DistanceTo(curve.GetEnd())) <=
+               QEBQZTolerance::GetResolution();
+    };
+    bool shapes_any = false;
+    for (QEBQZConstraintIterator tie(element); tie(Dependence); shapes_any = true)
+        if (!is_bounded_curve(tie->GetElem1()) || ends_here(as<QEBQZCurveBd>(tie->GetElem1())))
+            return false;
+    return shapes_any;
+}
+
+} // namespace
 
 drawing_fit::drawing_fit(const QEBListValQEBQZGeometryH &movable, const QEBListValQEBQZGeometryH &references,
                          double tolerance, double angular_tolerance)
@@ -77,6 +98,7 @@ auto drawing_fit::add(const QEBQZElementH &element, double slack) -> body & {
     body &added = bodies_.emplace_back(own);
     added.may_move = slack > 0;
     added.direction = added.may_move ? &added : nullptr;
+    added.only_shapes_curves = only_shapes_curves(element);
     body_of_.emplace(element.Get(), &added);
     return added;
 }

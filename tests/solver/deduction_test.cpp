@@ -1,3 +1,4 @@
+#include "model/QEBQZSplineBd.h"
 #include "tests/solver/host_sketch.h"
 
 #include <algorithm>
@@ -25,6 +26,28 @@ protected:
             EXPECT_NEAR(i % 2 ? run.GetY() : run.GetX(), 0, 1e-6) << i;
             EXPECT_TRUE(is_near(side->GetEnd(), next->GetBegin())) << i;
         }
+    }
+
+    /// Searches between `edge` and a profile with a spline on top. Answers the points of the spline.
+    std::vector<QEBQZCartesianPointH> search_beside(const QEBQZLineBdH &edge,
+                                                    const std::vector<QEBQZMathPoint> &places) {
+        std::vector<QEBQZCartesianPointH> controls;
+        QEBQZSplineBdH top;
+        top.Create(model);
+        QEBListValQEBQZGeometryH drawn{top};
+        for (const QEBQZMathPoint &place : places) {
+            controls.push_back(point(place.GetX(), place.GetY()));
+            top->Append(controls.back(), {}, 0, nullptr);
+            drawn.Append(controls.back());
+        }
+        top->Compute();
+        for (const QEBQZCartesianPointH &corner : {controls.front(), controls.back()})
+            drawn.Append(side(corner, point(corner->GetPoint().GetX(), -14)));
+        const double near = 0.6;
+        EXPECT_EQ(editor().DeduceConstraints({edge}, {}, drawn, &near, &angular_tolerance,
+                                             DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+                  S_OK);
+        return controls;
     }
 
     QEBListValQEBQZGeometryH sides;
@@ -278,6 +301,71 @@ TEST_F(deduction, levels_a_line_only_if_the_ellipse_at_its_end_can_follow) {
         EXPECT_EQ(solve(), S_OK);
         EXPECT_TRUE(is_near(centre->GetPoint(), {40, can_follow ? y + 0.05 : y}, 1e-3));
     }
+}
+
+TEST_F(deduction, leaves_the_points_inside_a_spline_off_the_edges_of_others) {
+    const QEBQZLineBdH edge = side(point(13, 45), point(0, 45));
+    search_beside(edge, {{138, 51}, {157.8, 45.35}, {177.6, 45.37}, {217.2, 44.61}, {237, 51}});
+    EXPECT_EQ(count(QEBQZCoincident_Type), 0);
+}
+
+TEST_F(deduction, lines_a_spline_up_with_an_edge_without_flattening_it) {
+    const QEBQZLineBdH edge = side(point(30, 45), point(0, 45));
+    const auto controls = search_beside(edge, {{60, 45.1}, {71, 45.2}, {82, 43.5}, {93, 44.9}});
+    EXPECT_NEAR(controls.front()->GetPoint().GetY(), 45, 1e-6);
+    EXPECT_NEAR(controls.back()->GetPoint().GetY(), 45, 1e-6);
+    EXPECT_TRUE(is_near(controls[2]->GetPoint(), {82, 43.5}, tolerance));
+}
+
+TEST_F(deduction, lets_a_hump_touch_the_edge_that_it_goes_on_from) {
+    const QEBQZLineBdH edge = side(point(0, 45), point(30, 45));
+    search_beside(edge, {{30, 45}, {32, 44.98}, {34, 45.1}, {38, 46}, {42, 45.1}, {44, 44.98}, {46, 45}});
+    EXPECT_EQ(count(QEBQZTangent_Type), 1);
+}
+
+TEST_F(deduction, levels_a_line_and_leaves_it_off_the_points_of_the_spline_that_goes_on_from_it) {
+    const QEBQZCartesianPointH joint = point(20, 10);
+    const QEBQZLineBdH line = side(point(0, 10.05), joint);
+    QEBQZSplineBdH bend;
+    bend.Create(model);
+    QEBListValQEBQZGeometryH drawn{line, bend, joint};
+    bend->Append(joint, {}, 0, nullptr);
+    for (const QEBQZCartesianPointH &control : {point(22, 10.1), point(26, 11), point(30, 13)}) {
+        bend->Append(control, {}, 0, nullptr);
+        drawn.Append(control);
+    }
+    bend->Compute();
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance,
+                                         DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+              S_OK);
+    EXPECT_NEAR(line->GetBegin().GetY(), line->GetEnd().GetY(), 1e-6);
+    EXPECT_EQ(count(QEBQZCoincident_Type), 0);
+}
+
+TEST_F(deduction, leads_a_spline_through_holes_and_along_a_line) {
+    QEBQZSplineBdH cable;
+    cable.Create(model);
+    QEBListValQEBQZGeometryH drawn{cable};
+    for (const QEBQZCartesianPointH &control : {point(3, 3), point(13, 13), point(23, 3), point(33, 13)}) {
+        cable->Append(control, {}, 0, nullptr);
+        drawn.Append(control);
+    }
+    QEBQZSplineBdH arch;
+    arch.Create(model);
+    for (const QEBQZCartesianPointH &control : {point(103, 3), point(113, 23), point(123, 3)}) {
+        arch->Append(control, {}, 0, nullptr);
+        drawn.Append(control);
+    }
+    for (const QEBQZSplineBdH &spline : {cable, arch})
+        spline->Compute();
+    for (const QEBQZGeometryH &other :
+         {QEBQZGeometryH(circle(13.05, 13, 4)), QEBQZGeometryH(circle(23, 3, 4)), QEBQZGeometryH(arch),
+          QEBQZGeometryH(line({80, 23}, {140, 23}))})
+        drawn.Append(other);
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance, DEDUCE_PAIRS), S_OK);
+    EXPECT_EQ(count(QEBQZConcentric_Type), 2);
+    EXPECT_EQ(count(QEBQZTangent_Type), 1);
+    EXPECT_TRUE(is_near(arch->GetBegin(), {103, 3}, tolerance));
 }
 
 TEST_F(deduction, keeps_a_circle_in_its_place_between_nearly_parallel_edges) {
