@@ -104,6 +104,7 @@ bool rule_sequence::reduce_drawn_geometry() {
 
     attempt_on_patterns(census_.patterned_count > 0, rule_pattern_hubs);
     attempt(census_.tangent_count > 3, rule_tangent_lines_parallel);
+    attempt(census_.tangent_count > 2 && census_.circle_count > 1, rule_shared_contacts);
 
     attempt(always, rule_line_diamonds);
 

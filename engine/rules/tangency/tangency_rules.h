@@ -10,6 +10,9 @@ class graph_contents;
 bool rule_tangent_lines_identical(graph_contents &graph);
 /// When one common tangent of two circles is parallel to their line of centres, so is the other outer one.
 bool rule_tangent_lines_parallel(graph_contents &graph);
+/// Where three curves touch in one point, each hangs on the other two by a double root. So a point in which
+/// two of them touch is put on the third as well. `prune_circle_line_redundancies` takes the surplus away.
+bool rule_shared_contacts(graph_contents &graph);
 /// The right angles that circles and ellipses make: between radius and tangent, and in inscribed rectangles.
 bool rule_implied_perpendicular(graph_contents &graph);
 

@@ -196,6 +196,32 @@ bool rule_tangent_lines_parallel(graph_contents &graph) {
     return added;
 }
 
+bool rule_shared_contacts(graph_contents &graph) {
+    bool added = false;
+    for (g_node *circle : distinct_geometries(graph, &g_node::is_circle_kind)) {
+        // In a drag all touches already. There a line can follow the circles, and these keep their sizes
+        // better.
+        if (circle->top_owner()->is_dragging())
+            return false;
+        const neighbours partners = few_neighbours(*circle, GRX_TANGENT);
+        for (const auto [second, first_touch] : partners) {
+            g_node *contact = partners.size() > 1 ? figure().crossing(circle, &second) : nullptr;
+            if (!contact)
+                continue;
+            for (const auto [third, third_touch] : partners) {
+                const link_end *between = find_link_into_set(second, third, GRX_TANGENT);
+                if (between && contact->pair_not_both_held(third) &&
+                    !is_or_was_linked(*contact, third, GRX_COINCIDENT) &&
+                    tangency_points_coincide(first_touch, *between, *third_touch.partner_end())) {
+                    contact->add_internal_constraint(GRX_COINCIDENT, third, graph.internal_d_list);
+                    added = true;
+                }
+            }
+        }
+    }
+    return added;
+}
+
 void prune_tangent_chains(graph_contents &graph) {
     for (g_node *curve : distinct_geometries(graph))
         if (curve->is_circle_kind() || curve->is_ellipse_like())
