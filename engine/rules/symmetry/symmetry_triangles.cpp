@@ -152,6 +152,15 @@ bool comes_back_anywhere(const symmetry &across, const symmetry &out, const symm
     return dot(direction, start) < 0.0;
 }
 
+/// Whether one of the three lines is known to pass through the crossing of the axes, so that all do.
+bool pass_through_crossing(const mirror_map &mirrors, const symmetry &across, const symmetry &out,
+                           const symmetry &back) {
+    return std::ranges::any_of(line_triple{&across.first, &across.second, &out.second}, [&](g_node *line) {
+        return bool(
+            triangle_matcher(mirrors, {&back.hub}).match_symmetry_triangle(*line, across.axis, out.axis));
+    });
+}
+
 void prune_symmetry_triangle(const mirror_map &mirrors, const symmetry &across, const symmetry &out,
                              const symmetry &back) {
     if (!across.has(HUB_POSITIONS) || !out.has(HUB_POSITIONS) || !back.has(HUB_POSITIONS))
@@ -163,7 +172,7 @@ void prune_symmetry_triangle(const mirror_map &mirrors, const symmetry &across, 
     // Three lines are images about axes that do not meet, too; three points are not.
     if (!across.first.is_line())
         found.prune();
-    else if (comes_back_anywhere(across, out, back))
+    else if (comes_back_anywhere(across, out, back) || pass_through_crossing(mirrors, across, out, back))
         back.hub.release_positions();
 }
 
