@@ -35,12 +35,8 @@ double reach_of_line(g_node &line, vector2 corner) {
     return reach;
 }
 
-double reach_of_turn(g_node &first, g_node &second, vector2 corner, fixed_directions &fixed) {
-    double least_reach = std::numeric_limits<double>::infinity();
-    for (g_node *line : {&first, &second})
-        if (!fixed.hold(*line))
-            least_reach = std::min(least_reach, reach_of_line(*line, corner));
-    return least_reach;
+double reach_of_turn(g_node &line, vector2 corner, fixed_directions &fixed) {
+    return fixed.hold(line) ? std::numeric_limits<double>::infinity() : reach_of_line(line, corner);
 }
 
 } // namespace
@@ -53,12 +49,12 @@ bool fixed_directions::hold(const g_node &line) {
 
 double way_of_turn(g_node &first, g_node &second, vector2 corner, fixed_directions &fixed) {
     return std::abs(cross(first.shape->line_direction(), second.shape->line_direction())) *
-           reach_of_turn(first, second, corner, fixed);
+           std::min(reach_of_turn(first, corner, fixed), reach_of_turn(second, corner, fixed));
 }
 
-double way_of_turn_across(g_node &first, g_node &second, vector2 corner, fixed_directions &fixed) {
-    return std::abs(dot(first.shape->line_direction(), second.shape->line_direction())) *
-           reach_of_turn(first, second, corner, fixed);
+double way_of_turn_across(g_node &line, g_node &axis, vector2 corner, fixed_directions &fixed) {
+    return std::abs(dot(line.shape->line_direction(), axis.shape->line_direction())) *
+           reach_of_turn(fixed.hold(line) ? axis : line, corner, fixed);
 }
 
 } // namespace sketch_solver

@@ -27,7 +27,7 @@ private:
 /// How far the turn takes what moves farthest, when the two become one and `corner` stays in place. The line
 /// with less on it turns, unless its direction is fixed.
 double way_of_turn(g_node &first, g_node &second, vector2 corner, fixed_directions &fixed);
-/// The same when the two come to stand at right angles.
-double way_of_turn_across(g_node &first, g_node &second, vector2 corner, fixed_directions &fixed);
+/// The same when `line` comes to stand across `axis`, which turns only if the direction of the line is fixed.
+double way_of_turn_across(g_node &line, g_node &axis, vector2 corner, fixed_directions &fixed);
 
 } // namespace sketch_solver

@@ -43,25 +43,17 @@ bool are_nearer_than_axes(const symmetry &pair, g_node &other_axis, fixed_direct
                                            distance_to_geometry(on_axis, *other_axis.shape);
 }
 
-/// Whether it takes less of a move to turn two lines across an axis, where they are one, than to make this
-/// and a parallel axis one. So the level lines between two rows of holes leave the uprights between the
-/// columns apart, and a low roof whose ridge has been drawn twice stays a roof.
-bool are_one_across(const symmetry &lines, const g_node &other_axis, fixed_directions &fixed) {
-    const vector2 on_axis = project_point_on_line(lines.first.shape->position(), *lines.axis.shape);
-    const double gap = distance_to_geometry(on_axis, *other_axis.shape);
-    return way_of_turn_across(lines.first, lines.axis, on_axis, fixed) < gap &&
-           way_of_turn_across(lines.second, lines.axis, on_axis, fixed) < gap;
-}
-
 /// Either the axes are one or the members are.
 bool relate_axes(mirror_map &mirrors, fixed_directions &fixed, const symmetry &pair, g_node &other_axis) {
     const auto &[first, second, axis, hub] = pair;
     if (mirrors.is_or_was_own_image(first, axis) || mirrors.is_or_was_own_image(first, other_axis))
         return false;
-    if (axis.same_direction_label(other_axis))
-        return first.is_line() && are_one_across(pair, other_axis, fixed)
+    if (axis.same_direction_label(other_axis)) {
+        const vector2 on_other = project_point_on_line(first.shape->position(), *other_axis.shape);
+        return first.is_line() && are_one_across(pair, on_other, fixed)
                    ? mirrors.relate(first, GRX_PERPENDICULAR, axis)
                    : mirrors.relate(axis, GRX_IDENTICAL, other_axis);
+    }
     // Two lines have two bisectors.
     if (first.is_line())
         return are_nearer_perpendicular(axis, other_axis) &&

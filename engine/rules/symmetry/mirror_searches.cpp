@@ -1,6 +1,8 @@
 #include "engine/rules/symmetry/mirror_searches.h"
 
+#include "engine/placement/geometry/closest_points.h"
 #include "engine/rules/connections/connection_pruning.h"
+#include "engine/rules/identity/turns_of_lines.h"
 
 #include <algorithm>
 #include <cmath>
@@ -24,10 +26,11 @@ bool are_nearer_perpendicular(const g_node &first, const g_node &second) {
     return std::abs(dot(one, other)) < std::abs(cross(one, other));
 }
 
-bool are_drawn_as_two(const symmetry &pair) {
-    return pair.first.is_line() ? !are_nearer_perpendicular(pair.first, pair.axis) ||
-                                      are_nearer_perpendicular(pair.first, pair.second)
-                                : lie_apart(pair.first, pair.second);
+bool are_one_across(const symmetry &lines, vector2 place, fixed_directions &fixed) {
+    const vector2 on_axis = project_point_on_line(place, *lines.axis.shape);
+    return way_of_turn_across(lines.first, lines.axis, on_axis, fixed) +
+               way_of_turn_across(lines.second, lines.axis, on_axis, fixed) <
+           (place - on_axis).length();
 }
 
 fixed_members::fixed_members(const graph_contents &graph) {

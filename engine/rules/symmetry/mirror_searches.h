@@ -10,6 +10,8 @@
 
 namespace sketch_solver {
 
+class fixed_directions;
+
 /// A point on both curves; none also when both are crowded.
 std::optional<common_neighbour> uncrowded_common_point(g_node &first, g_node &second);
 
@@ -19,10 +21,12 @@ ptr_stack<link_end> outside_links(g_node &geometry);
 /// Their directions differ by more than 45 degrees.
 bool are_nearer_perpendicular(const g_node &first, const g_node &second);
 
-/// Whether the members are drawn apart, so that the axis is the only line of about its direction that mirrors
-/// them. Two lines are not when they may be meant as one across the axis: any other line across it mirrors
-/// that one too, and what touches it twice may lie anywhere.
-bool are_drawn_as_two(const symmetry &pair);
+/// Whether two mirrored lines are one that stands across the axis, so that any other line across it mirrors
+/// that one too, and what touches it twice may lie anywhere. They are when it takes less of a move to turn
+/// both across than to bring `place` onto the axis, where it belongs if they are two. So a low roof whose
+/// ridge is drawn beside its axis, or twice, stays a roof, and level lines leave the uprights between columns
+/// of holes apart.
+bool are_one_across(const symmetry &lines, vector2 place, fixed_directions &fixed);
 
 /// For each rigid group a member that is fixed, and that no drag or move takes along.
 class fixed_members {

@@ -85,13 +85,21 @@ bool add_between_images(mirror_map &mirrors, g_node *first, g_node *second, g_no
     return mirrors.add_symmetry(*first, *second, axis);
 }
 
+/// Whether the axis is the only line of about its direction that mirrors the members. It need not be if they
+/// share a place, or may be meant as one line across it.
+bool is_only_axis(const symmetry &pair) {
+    return pair.first.is_line() ? !are_nearer_perpendicular(pair.first, pair.axis) ||
+                                      are_nearer_perpendicular(pair.first, pair.second)
+                                : lie_apart(pair.first, pair.second);
+}
+
 /// The axis between the two images; of the two that lines have, the one that lies like the image of `axis`.
 g_node *find_symmetry_near_mirrored_axis(const mirror_map &mirrors, const second_reflection &step,
                                          const g_node &axis) {
     const vector2 wanted = mirror_in_line(axis.shape->direction(), *step.mirror.shape);
     for (const symmetry &each : mirrors.at_place_of(*step.first.node)) {
         const vector2 direction = each.axis.shape->direction();
-        if (share_place(each.second, *step.second.node) && are_drawn_as_two(each) &&
+        if (share_place(each.second, *step.second.node) && is_only_axis(each) &&
             std::abs(dot(direction, wanted)) >= std::abs(cross(direction, wanted)))
             return &each.axis;
     }

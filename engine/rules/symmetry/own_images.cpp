@@ -3,6 +3,7 @@
 #include "engine/base/abort_check.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/rules/connections/connection_contacts.h"
+#include "engine/rules/identity/turns_of_lines.h"
 #include "engine/rules/symmetry/mirror_searches.h"
 #include "engine/rules/symmetry/mirror_tests.h"
 #include "engine/rules/symmetry/symmetric_pairs.h"
@@ -18,12 +19,14 @@ namespace {
 /// Otherwise what is tied to both members need not be symmetric.
 bool has_two_members(const mirror_map &mirrors, const symmetry &pair) {
     return !share_place(pair.first, pair.second) && !mirrors.is_or_was_own_image(pair.first, pair.axis) &&
-           !mirrors.is_or_was_own_image(pair.second, pair.axis) && are_drawn_as_two(pair);
+           !mirrors.is_or_was_own_image(pair.second, pair.axis) &&
+           (pair.first.is_line() || lie_apart(pair.first, pair.second));
 }
 
 class self_symmetric_geometry {
 public:
-    explicit self_symmetric_geometry(mirror_map &mirrors) : mirrors_(mirrors) {}
+    explicit self_symmetric_geometry(mirror_map &mirrors)
+        : mirrors_(mirrors), fixed_(mirrors.graph().unknown_list) {}
 
     bool relate_shared_incidences(const symmetry &given) {
         if (!has_two_members(mirrors_, given))
@@ -54,6 +57,9 @@ private:
     }
 
     bool relate(const symmetry &pair, g_node &tied, const mirrored_keys &ties) {
+        // What touches one line twice may lie anywhere.
+        if (pair.first.is_line() && are_one_across(pair, place_of(tied), fixed_))
+            return false;
         const bool is_admissible =
             pair_sides_admissible(*pair.first.shape, *pair.second.shape, *tied.shape, *pair.axis.shape);
         if (tied.is_point())
@@ -141,6 +147,7 @@ private:
     }
 
     mirror_map &mirrors_;
+    fixed_directions fixed_;
     std::unordered_map<int, const g_node *> anchors_; ///< by direction class
 };
 
