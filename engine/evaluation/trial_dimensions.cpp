@@ -45,17 +45,26 @@ trial_measure measure_in_both(const g_node &geometry, Measure measure) {
     return {before, measure()};
 }
 
+/// The curves that follow others, among the two and all that these are derived from; sources first.
+std::vector<g_node *> following_curves(const g_node &first, const g_node &second) {
+    std::vector<g_node *> curves;
+    for (const g_node *end : {&first, &second})
+        std::ranges::copy_if(with_all_sources(*end), std::back_inserter(curves), [](const g_node *source) {
+            return source->is_spline() || is_dependence_end(*source);
+        });
+    order_by_dependence(curves);
+    return curves;
+}
+
 /// The same for a measure of two geometries. A curve that follows others has one shape for all modes, and is
 /// derived for each.
 template <class Measure>
 trial_measure measure_in_both(const g_node &first, const g_node &second, Measure measure) {
     // Meanwhile the application asks where they are, and has what was handed over in its drawing already.
     const scoped_value handed_over(current_mode_record().saved_mode, MODE_DRAWN);
-    const auto follow = [&] {
-        for (const g_node *end : {&first, &second})
-            if (g_node *base = const_cast<g_node *>(end)->offset_base();
-                base->is_spline() || is_dependence_end(*base))
-                base->refresh_after_solve();
+    const auto follow = [curves = following_curves(first, second)] {
+        for (g_node *curve : curves)
+            curve->refresh_after_solve();
     };
     const trial_measure found = measure_in_both(first, [&] {
         follow();

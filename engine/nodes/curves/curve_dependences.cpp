@@ -102,6 +102,17 @@ void reload_curve_help(g_node &curve, const numeric_cluster *but_of) {
     });
 }
 
+ptr_stack<g_node> with_all_sources(const g_node &geometry) {
+    visited_set<g_node> found;
+    found.insert(const_cast<g_node *>(&geometry));
+    for (int next = 0; next < found.size(); ++next) {
+        found.insert(found[next]->offset_base());
+        for (g_node *defining : defining_nodes_of(*found[next]))
+            found.insert(defining);
+    }
+    return found.members();
+}
+
 void order_by_dependence(std::vector<g_node *> &curves) {
     struct visit {
         g_node *curve;

@@ -39,6 +39,10 @@ void propagate_to_rigid_body(g_node &curve, node_list &list);
 /// out anew. Those that the cluster has solved for are left.
 void reload_curve_help(g_node &curve, const numeric_cluster *but_of = nullptr);
 
+/// The geometry, and all that it is derived from, also through other curves and through what these are
+/// offsets of.
+ptr_stack<g_node> with_all_sources(const g_node &geometry);
+
 /// Puts every curve after those of the same list that it depends on.
 void order_by_dependence(std::vector<g_node *> &curves);
 

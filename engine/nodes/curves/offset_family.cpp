@@ -19,17 +19,9 @@ bool any_offset_below(const g_node &geometry, Test test) {
 
 /// A dependent curve keeps no motion of its own: it has moved when anything that it is derived from has.
 bool dependants_moved(const g_node &curve) {
-    visited_set<g_node> sources;
-    sources.insert(const_cast<g_node *>(&curve));
-    for (int next = 0; next < sources.size(); ++next) {
-        g_node &source = *sources[next];
-        if (!source.current_transform().is_full_identity())
-            return true;
-        sources.insert(source.offset_base());
-        for (g_node *defining : defining_nodes_of(source))
-            sources.insert(defining);
-    }
-    return false;
+    return !std::ranges::all_of(with_all_sources(curve), [](const g_node *source) {
+        return source->current_transform().is_full_identity();
+    });
 }
 
 /// An undo gives back the very number that the application had, unless it has changed that meanwhile.
