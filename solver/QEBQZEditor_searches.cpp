@@ -3,7 +3,7 @@
 #include "solver/QEBQZEditor.h"
 
 #include "model/QEBQZAxis.h"
-#include "model/QEBQZCurveBd.h"
+#include "model/QEBQZOffsetCurveBd.h"
 #include "model/QEBQZTolerance.h"
 #include "solver/QEBQZConstraintFactory.h"
 #include "solver/QEBQZConstraintIterator.h"
@@ -70,6 +70,15 @@ QEBQZCartesianPointH relimit(const QEBQZCurveBdH &curve, QEB2DCstType type, QEBQ
     return point;
 }
 
+/// A whole circle has no ends. Nor has its offset or that of a line: it runs along all that its source lies
+/// on.
+bool has_ends(const QEBQZCurveBdH &curve, double tolerance) {
+    const bool is_offset = is_a(curve, QEBQZOffsetCurveBd_Type);
+    const double apart = curve->GetBegin().DistanceTo(curve->GetEnd());
+    return !((is_offset || is_bounded_ellipse(curve)) && apart <= tolerance) &&
+           !(is_offset && apart >= QEBQZTolerance::GetModelSize());
+}
+
 /// Answers the points that it has made.
 geometry_list SearchLimits(const geometry_list &targets, double tolerance, bool chain) {
     geometry_list points;
@@ -83,8 +92,7 @@ geometry_list SearchLimits(const geometry_list &targets, double tolerance, bool 
         if (!is_free(target) || !is_bounded_curve(target))
             continue;
         const QEBQZCurveBdH curve = target;
-        if (is_bounded_ellipse(curve) &&
-            curve->GetBegin().SquareDistanceTo(curve->GetEnd()) <= tolerance * tolerance)
+        if (!has_ends(curve, tolerance))
             continue;
 
         const QEBQZConstraintH start = QEBQZConstraintIterator::Find(curve, RelimitBegin);
@@ -118,6 +126,19 @@ bool rests_on(const QEBQZElementH &curve, const QEBQZElementH &line, double tole
     };
     return is_on_edge(own.GetBegin()) && is_on_edge(own.GetEnd()) &&
            own.GetBegin().DistanceTo(own.GetEnd()) > tolerance;
+}
+
+/// Whatever holds the source of an offset holds the offset too.
+geometry_list without_followers(const geometry_list &drawn) {
+    geometry_list own;
+    for (const QEBQZGeometryH &geometry : drawn) {
+        QEBQZCurveBdH source;
+        if (is_live(geometry) && is_a(geometry, QEBQZOffsetCurveBd_Type))
+            as<QEBQZOffsetCurveBd>(geometry).GetCurve(source);
+        if (source.IsNull() || !drawn.Locate(source))
+            own.Append(geometry);
+    }
+    return own;
 }
 
 /// Creates the relations that `targets` nearly satisfy, as far as the drawing can take them.
@@ -286,6 +307,7 @@ HRESULT QEBQZEditor::DeduceConstraints(const QEBListValQEBQZGeometryH &reference
         }
 
     if ((flags & DEDUCE_DIMENSIONS) && SUCCEEDED(status))
-        status = manager.AutodimensionLists(working, searched, references_first);
+        status = manager.AutodimensionLists(without_followers(working), without_followers(searched),
+                                            references_first);
     return status;
 }

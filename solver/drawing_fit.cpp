@@ -4,6 +4,7 @@
 
 #include "model/QEBQZCircleBd.h"
 #include "model/QEBQZMathTransformation.h"
+#include "model/QEBQZOffsetCurveBd.h"
 #include "solver/QEBQZConstraintAnalysis.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/element_queries.h"
@@ -27,6 +28,11 @@ bool is_directional(QEB2DCstType type) { return type == Parallelism || type == P
 /// A spline may be led through the centre of a hole, but its inner points lie near other curves by chance.
 bool meet_by_chance(const drawing_fit::body &first, const drawing_fit::body &second) {
     return (first.only_shapes_curves && second.is_curve()) || (second.only_shapes_curves && first.is_curve());
+}
+
+/// Two offsets lie to each other as their sources do, and follow these.
+bool are_offsets(const drawing_fit::body &first, const drawing_fit::body &second) {
+    return is_a(first.element, QEBQZOffsetCurveBd_Type) && is_a(second.element, QEBQZOffsetCurveBd_Type);
 }
 
 /// Turns the line `from` onto `to`, and takes its first point along.
@@ -55,7 +61,7 @@ bool drawing_fit::is_nearly_drawn(const relation &given) const {
 
 bool drawing_fit::may_relate(body &first, body &second) const {
     if (!first.is_known() || !second.is_known())
-        return !meet_by_chance(first, second);
+        return !meet_by_chance(first, second) && !are_offsets(first, second);
     return !first.is_repeated && !second.is_repeated &&
            std::ranges::any_of(pair_relations, [&](QEB2DCstType type) {
                return is_nearly_drawn({type, {&first, &second}});

@@ -1,3 +1,4 @@
+#include "model/QEBQZOffsetCurveBd.h"
 #include "model/QEBQZSplineBd.h"
 #include "tests/solver/host_sketch.h"
 
@@ -48,6 +49,13 @@ protected:
                                              DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
                   S_OK);
         return controls;
+    }
+
+    QEBQZOffsetCurveBdH offset(const QEBQZCurveBdH &source) {
+        QEBQZOffsetCurveBdH made;
+        made.Create(model);
+        EXPECT_EQ(made->Create(source, 3, 1), S_OK);
+        return made;
     }
 
     QEBListValQEBQZGeometryH sides;
@@ -444,6 +452,32 @@ TEST_F(deduction, lets_a_belt_touch_its_pulley_where_it_ends) {
     EXPECT_FALSE(QEBQZConstraintIterator::Find(pulley, targets[2], Tangency).IsNull());
     EXPECT_FALSE(QEBQZConstraintIterator::Find(pulley, targets[3], Coincidence).IsNull());
     EXPECT_NEAR(pulley->GetRadius(), 10, 1e-5);
+}
+
+TEST_F(deduction, leaves_offsets_to_their_sources) {
+    const QEBQZCartesianPointH centre = point(40, 10), joint = point(40, 0);
+    const QEBQZLineBdH edge = side(point(0, 0), joint);
+    const QEBQZCircleBdH corner = arc({40, 10}, joint, point(50, 10));
+    relate(Concentricity, centre, corner);
+    relate(Tangency, edge, corner);
+    const QEBQZOffsetCurveBdH round = offset(corner), rounder = offset(round);
+    const int constraints_before = count(QEBQZConstraint_Type);
+
+    // Of these two only the sketch as a whole can move.
+    dimension(Radius, 10, corner);
+    QEBListValQEBQZGeometryH rigid{centre, rounder};
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, rigid, nullptr, nullptr, DEDUCE_DIMENSIONS), S_OK);
+    EXPECT_EQ(count(QEBQZConstraint_Type), constraints_before + 1);
+
+    const QEBQZOffsetCurveBdH straight = offset(edge);
+    QEBListValQEBQZGeometryH drawn{centre, joint, edge, corner, straight, round, rounder};
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, nullptr, nullptr,
+                                         DEDUCE_LIMITS | DEDUCE_PAIRS | DEDUCE_DIMENSIONS),
+              S_OK);
+    for (const QEBQZConstraintH found : members_of(model, QEBQZConstraint_Type))
+        for (const QEBQZElementH &end : {found->GetElem1(), found->GetElem2()})
+            EXPECT_TRUE(found->GetCstType() == Dependence || end.IsNull() ||
+                        end->Type() != QEBQZOffsetCurveBd_Type);
 }
 
 } // namespace
