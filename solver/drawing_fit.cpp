@@ -59,9 +59,16 @@ bool drawing_fit::is_nearly_drawn(const relation &given) const {
     return gaps && std::ranges::all_of(*gaps, [&](double gap) { return std::abs(gap) <= tolerance_; });
 }
 
+/// A line that ends is not thought of beyond its ends.
+bool drawing_fit::are_apart(const body &first, const body &second) const {
+    const QEBQZMathVector margin(tolerance_, tolerance_);
+    const QEBQZMathBox around_first(first.extent.GetLow() - margin, first.extent.GetHigh() + margin);
+    return (first.is_free_form || second.is_free_form) && !around_first.IsIntersecting(second.extent);
+}
+
 bool drawing_fit::may_relate(body &first, body &second) const {
     if (!first.is_known() || !second.is_known())
-        return !meet_by_chance(first, second) && !are_offsets(first, second);
+        return !meet_by_chance(first, second) && !are_offsets(first, second) && !are_apart(first, second);
     return !first.is_repeated && !second.is_repeated &&
            std::ranges::any_of(pair_relations, [&](QEB2DCstType type) {
                return is_nearly_drawn({type, {&first, &second}});

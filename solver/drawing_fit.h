@@ -1,6 +1,7 @@
 #pragma once
 
 #include "model/QEBQZGeometry.h"
+#include "model/QEBQZMathBox.h"
 #include "solver/elastic_places.h"
 #include "solver/simple_shapes.h"
 
@@ -30,6 +31,10 @@ public:
         const body *direction = nullptr;
         /// It coincides with an earlier one of its kind, whose relations say all.
         bool is_repeated = false;
+        /// Where it is drawn.
+        QEBQZMathBox extent{};
+        /// Neither direction nor centre relates it to others, only a contact.
+        bool is_free_form = false;
         /// A point inside the curves that depend on it, like a control point of a spline.
         bool only_shapes_curves = false;
 
@@ -104,6 +109,8 @@ private:
 
     enum class verdict { fits, implied, impossible };
     verdict judge(const relation &wanted);
+    /// Two that only a contact could relate.
+    bool are_apart(const body &first, const body &second) const;
     bool is_nearly_drawn(const relation &given) const;
     std::vector<std::pair<body *, body *>> contacts(body &first, body &second);
     body *joint_of(body &first, body &second);

@@ -4,6 +4,7 @@
 
 #include "model/QEBQZCartesianPoint.h"
 #include "model/QEBQZCircleBd.h"
+#include "model/QEBQZConicBd.h"
 #include "model/QEBQZTolerance.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/element_queries.h"
@@ -36,6 +37,18 @@ bool only_shapes_curves(const QEBQZElementH &element) {
         if (!is_bounded_curve(tie->GetElem1()) || ends_here(as<QEBQZCurveBd>(tie->GetElem1())))
             return false;
     return shapes_any;
+}
+
+QEBQZMathBox extent_of(const QEBQZElementH &element, const simple_shape &drawn) {
+    double low[2] = {drawn.a.x, drawn.a.y}, high[2] = {drawn.a.x, drawn.a.y};
+    if (is_live(element) && is_bounded_curve(element))
+        as<QEBQZCurveBd>(element).GetRangeBox(low, high);
+    return {QEBQZMathPoint(low), QEBQZMathPoint(high)};
+}
+
+/// Neither a line nor a conic.
+bool is_free_form(const QEBQZElementH &element) {
+    return is_bounded_curve(element) && !is_bounded_line(element) && !is_kind_of(element, QEBQZConicBd_Type);
 }
 
 } // namespace
@@ -98,6 +111,8 @@ auto drawing_fit::add(const QEBQZElementH &element, double slack) -> body & {
     body &added = bodies_.emplace_back(own);
     added.may_move = slack > 0;
     added.direction = added.may_move ? &added : nullptr;
+    added.extent = extent_of(element, drawn);
+    added.is_free_form = is_free_form(element);
     added.only_shapes_curves = only_shapes_curves(element);
     body_of_.emplace(element.Get(), &added);
     return added;

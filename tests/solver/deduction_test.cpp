@@ -350,6 +350,31 @@ TEST_F(deduction, levels_a_line_and_leaves_it_off_the_points_of_the_spline_that_
     EXPECT_EQ(count(QEBQZCoincident_Type), 0);
 }
 
+TEST_F(deduction, lets_the_line_on_top_of_an_arch_touch_no_other) {
+    QEBListValQEBQZGeometryH drawn;
+    for (const double x : {0.0, 50.0, 100.0}) {
+        QEBQZSplineBdH arch;
+        arch.Create(model);
+        for (const QEBQZMathPoint place : {QEBQZMathPoint(x, 0), {x + 15, 10}, {x + 30, 0}}) {
+            const QEBQZCartesianPointH control = point(place.GetX(), place.GetY());
+            relate(Reference, control);
+            QEBQZLineBdH top;
+            if (place.GetY() > 0) {
+                top = line(place, place + QEBQZMathVector(5, 0));
+                drawn.Append(top);
+            }
+            arch->Append(control, top, 0, nullptr);
+        }
+        arch->Compute();
+        drawn.Append(arch);
+    }
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, nullptr, nullptr,
+                                         DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+              S_OK);
+    for (const QEBQZConstraintH constraint : members_of(model, QEBQZConstraint_Type))
+        EXPECT_NE(constraint->GetCstType(), Tangency);
+}
+
 TEST_F(deduction, leads_a_spline_through_holes_and_along_a_line) {
     QEBQZSplineBdH cable;
     cable.Create(model);
