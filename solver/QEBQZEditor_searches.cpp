@@ -13,6 +13,8 @@
 #include "solver/held_notices.h"
 
 #include <algorithm>
+#include <functional>
+#include <vector>
 
 using namespace sketch_solver;
 using enum QEB2DCstType;
@@ -155,6 +157,9 @@ public:
     bool SearchPair(const geometry_list &partners);
     /// What is left to the solver then is exactness.
     void Redraw() { _fit.redraw(); }
+    /// The fit does not know what free-form curves can take. Erases the contacts with them that say too much
+    /// since the last solve, and answers whether there were any.
+    bool DropUnsoundContacts();
 
 private:
     bool Relate(drawing_fit::body &target, drawing_fit::body &partner);
@@ -163,6 +168,7 @@ private:
     const geometry_list &_targets;
     const double _tolerance, _angular_tolerance;
     drawing_fit _fit;
+    std::vector<QEBQZConstraintH> _proposed; ///< by the engine, where the fit does not know the geometry
 };
 
 HRESULT relation_search::SearchTriples(const geometry_list &thirds) {
@@ -227,8 +233,13 @@ bool relation_search::SearchPair(const geometry_list &partners) {
 bool relation_search::Relate(drawing_fit::body &target, drawing_fit::body &partner) {
     const QEBQZElementH &first = target.element, &second = partner.element;
     if (!target.is_known() || !partner.is_known()) {
-        if (!rests_on(first, second, _tolerance) && !rests_on(second, first, _tolerance))
-            _manager.DeducePair(_tolerance, _angular_tolerance, first, second);
+        if (rests_on(first, second, _tolerance) || rests_on(second, first, _tolerance))
+            return false;
+        _manager.DeducePair(_tolerance, _angular_tolerance, first, second);
+        // Before, no constraint joined the two.
+        for (QEBQZConstraintIterator made(first); made();)
+            if (made->GetElem1() == second || made->GetElem2() == second)
+                _proposed.push_back(made.key());
         return false;
     }
     const auto found = _fit.relate(target, partner);
@@ -243,6 +254,19 @@ bool relation_search::Relate(drawing_fit::body &target, drawing_fit::body &partn
     };
     QEBQZConstraintFactory::Create(first->GetWorkSet(), end(0), end(1), NULL_element, found->type);
     return true;
+}
+
+bool relation_search::DropUnsoundContacts() {
+    const auto is_unsound = [](const QEBQZConstraintH &contact) {
+        return is_live(contact) && (contact->GetDiagnostic() == QEB2DCstDiag::OverDefined ||
+                                    contact->GetDiagnostic() == QEB2DCstDiag::NotConsistent);
+    };
+    const auto unsound = std::ranges::partition(_proposed, std::not_fn(is_unsound));
+    for (QEBQZConstraintH &contact : unsound)
+        contact.Erase();
+    const bool has_any = !unsound.empty();
+    _proposed.erase(unsound.begin(), unsound.end());
+    return has_any;
 }
 
 } // namespace
@@ -302,7 +326,10 @@ HRESULT QEBQZEditor::DeduceConstraints(const QEBListValQEBQZGeometryH &reference
                 ;
             status = with_notices_held(self._manager, [&](QEBQZConstraintManager &) {
                 search.Redraw();
-                return self.Evaluate(staying, 1, QEB2DSolvingMode::Standard);
+                HRESULT solved = self.Evaluate(staying, 1, QEB2DSolvingMode::Standard);
+                while (solved == S_FALSE && search.DropUnsoundContacts())
+                    solved = self.Evaluate(staying, 1, QEB2DSolvingMode::Standard);
+                return solved;
             });
         }
 

@@ -375,6 +375,29 @@ TEST_F(deduction, lets_the_line_on_top_of_an_arch_touch_no_other) {
         EXPECT_NE(constraint->GetCstType(), Tangency);
 }
 
+TEST_F(deduction, keeps_a_drawing_sound_that_cannot_take_all_contacts) {
+    // A lid that turns about its hinge lies on one bump at most.
+    const QEBQZCartesianPointH hinge = point(0, 10), tip = point(120, 10);
+    relate(Reference, hinge);
+    dimension(Distance, 120, hinge, tip);
+    QEBListValQEBQZGeometryH drawn{side(hinge, tip)};
+    for (const auto &[x, height] : {std::pair(20.0, 10.0), {50, 9.9}, {80, 10.05}}) {
+        QEBQZSplineBdH bump;
+        bump.Create(model);
+        for (const QEBQZMathPoint place : {QEBQZMathPoint(x, 0), {x + 10, height}, {x + 20, 0}}) {
+            const QEBQZCartesianPointH control = point(place.GetX(), place.GetY());
+            relate(Reference, control);
+            bump->Append(control, {}, 0, nullptr);
+        }
+        bump->Compute();
+        drawn.Append(bump);
+    }
+    ASSERT_EQ(solve(), S_OK);
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance, DEDUCE_PAIRS), S_OK);
+    for (const QEBQZConstraintH constraint : members_of(model, QEBQZConstraint_Type))
+        EXPECT_EQ(constraint->GetDiagnostic(), QEB2DCstDiag::WellDefined) << int(constraint->GetCstType());
+}
+
 TEST_F(deduction, leads_a_spline_through_holes_and_along_a_line) {
     QEBQZSplineBdH cable;
     cable.Create(model);
