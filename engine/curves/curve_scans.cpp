@@ -2,6 +2,7 @@
 
 #include "engine/base/angles.h"
 #include "engine/curves/bracketed_root.h"
+#include "engine/curves/foot_and_crossing_functors.h"
 #include "engine/curves/root_finder.h"
 #include "engine/curves/root_finder_2d.h"
 
@@ -162,13 +163,15 @@ bool has_root_nearby(const pair_function_value &at, const grid_line &row, const 
            std::abs(cross(at.value, at.by_first)) < column.spacing * determinant;
 }
 
-void add_corner_roots(curve_pair_functor &condition, pair_side side, const std::vector<grid_line> &others,
-                      std::vector<parameter_pair> &roots) {
-    for (const parameter_segment &segment : segments_of(*condition.curve(side))) {
+/// At a corner it is known where the partner can lie: at a foot of the corner on the other curve.
+void add_corner_roots(curve_pair_functor &condition, pair_side side, std::vector<parameter_pair> &roots) {
+    const solve_geometry &own = *condition.curve(side), &other = *condition.curve(opposite(side));
+    for (const parameter_segment &segment : segments_of(own)) {
         if (!segment.lower.is_corner())
             continue;
-        for (const grid_line &other : others)
-            if (const auto partner = condition.accepts_bound(side, segment.lower, other.frame.parameter))
+        foot_functor feet(other, curve_point(own, segment.lower.value).point);
+        for (const double foot : scan_curve(feet))
+            if (const auto partner = condition.accepts_bound(side, segment.lower, foot))
                 roots.push_back(side == FIRST_CURVE ? parameter_pair{segment.lower.value, *partner}
                                                     : parameter_pair{*partner, segment.lower.value});
     }
@@ -218,8 +221,10 @@ std::vector<parameter_pair> grid_scan(curve_pair_functor &condition) {
                 roots.push_back({root.first.value, root.second.value});
         }
     }
-    add_corner_roots(condition, FIRST_CURVE, columns, roots);
-    add_corner_roots(condition, SECOND_CURVE, rows, roots);
+    // Curves that cross at a corner do so on one of its sides as well.
+    if (condition.needs_tangents())
+        for (const pair_side side : {FIRST_CURVE, SECOND_CURVE})
+            add_corner_roots(condition, side, roots);
     return roots;
 }
 
