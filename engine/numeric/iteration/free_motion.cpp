@@ -44,13 +44,19 @@ std::optional<dense_vector> follow(cluster_stepper &stepper, const dense_vector 
         return std::nullopt;
     dense_vector gone = last_step(stepper);
     double damping = is_regular ? 0.0 : length_of(way) / stepper.cluster.scale;
-    for (int steps = 0; steps < most_steps && !stepper.converged(accuracy::rounding); ++steps) {
+    constexpr double slowest_approach = 0.8;
+    bool comes_nearer = true;
+    for (int steps = 0; steps < most_steps && comes_nearer && !stepper.converged(accuracy::rounding);
+         ++steps) {
+        const double merit_before = stepper.last_merit;
         stepper.linearise();
         if (!stepper.find_damped_step(damping) ||
             length_of(last_step(stepper)) > longest_return * length_of(way) ||
             stepper.take_whole_step({.holds_radii = false}) != step_outcome::taken)
             return std::nullopt;
         gone.add(last_step(stepper));
+        // The rounding errors of a curve may be larger than what counts as converged.
+        comes_nearer = damping > least_damping || stepper.last_merit < slowest_approach * merit_before;
         if (!is_regular)
             damping = std::max(damping_factor * damping, least_damping);
     }
