@@ -101,6 +101,21 @@ void drag_corner_under_offset(benchmark::State &state) {
     drag(state, sheet, corner, offset);
 }
 
+void drag_circle_under_rings(benchmark::State &state) {
+    drawing sheet;
+    const QEBQZCartesianPointH centre = sheet.point(0, 0);
+    const auto circle = sheet.make<QEBQZCircleBd>();
+    circle->Create({0, 0}, 5);
+    sheet.relate(Concentricity, centre, circle);
+    QEBQZCurveBdH last = circle;
+    for (int i = 0; i < 50; ++i) {
+        const auto ring = sheet.make<QEBQZOffsetCurveBd>();
+        ring->Create(last, 1, 1);
+        last = ring;
+    }
+    drag(state, sheet, centre, last);
+}
+
 void touch_parallel(benchmark::State &state) {
     for (auto _ : state) {
         state.PauseTiming();
@@ -126,6 +141,7 @@ void touch_parallel(benchmark::State &state) {
 BENCHMARK_CAPTURE(drag_point_of_spline, alone, false)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(drag_point_of_spline, with_a_point_on_it, true)->Unit(benchmark::kMillisecond);
 BENCHMARK(drag_corner_under_offset)->Unit(benchmark::kMillisecond);
+BENCHMARK(drag_circle_under_rings)->Unit(benchmark::kMillisecond);
 BENCHMARK(touch_parallel)->Unit(benchmark::kMillisecond);
 
 /// Two curves that cross near `picked`.

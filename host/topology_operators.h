@@ -3,6 +3,7 @@
 // Operators on the vertices and wires of one plane. They answer what they find and leave the factory alone;
 // what they cannot do raises a `QEBError`. Only the library itself uses this.
 
+#include "host/nurbs_forms.h"
 #include "host/topology.h"
 
 namespace sketch_solver {
@@ -39,5 +40,10 @@ enum class parallel_corners { round, sharp };
 /// left out for a draft.
 std::unique_ptr<QEBWire> parallel_of(const QEBWire &wire, double distance, parallel_corners corners,
                                      double tolerance, bool is_draft = false);
+
+/// The parallel of the circle that runs anticlockwise from `centre + ray`, as that of its wire would be: over
+/// a whole turn, with the angle as its parameter. A circle cannot run into its parallel, so it is not judged.
+QEBFrFNurbsMultiForm parallel_of_circle(QEBSurParam centre, QEBMathVector2D ray, double distance,
+                                        double tolerance);
 
 } // namespace sketch_solver

@@ -2,8 +2,9 @@
 
 #include "host/curve_meetings.h"
 #include "host/curve_pieces.h"
-#include "host/nurbs_forms.h"
 #include "host/topology_operators.h"
+
+#include <bit>
 
 namespace sketch_solver {
 namespace {
@@ -194,6 +195,34 @@ private:
 std::unique_ptr<QEBWire> parallel_of(const QEBWire &wire, double distance, parallel_corners corners,
                                      double tolerance, bool is_draft) {
     return wire_offset(wire, -checked_finite(distance), corners, tolerance).build(is_draft);
+}
+
+QEBFrFNurbsMultiForm parallel_of_circle(QEBSurParam centre, QEBMathVector2D ray, double distance,
+                                        double tolerance) {
+    const double growth = 1.0 + checked_finite(distance / ray.Norm());
+    host_require(growth >= LEAST_SPEED_RATIO, "the offset is deeper than the radius");
+    const QEBMathVector2D start = ray * growth, quarter = start.Left();
+    const auto at = [&](double angle) -> QEBCrvEvaluation {
+        const QEBMathVector2D reach = start * std::cos(angle) + quarter * std::sin(angle);
+        return {centre + reach, reach.Left(), reach * -1.0, {}};
+    };
+
+    // Over the angle w, a quintic arc leaves its circle by w^6 / 46080 of the radius. It is to stay as far
+    // within the tolerance as what is fitted.
+    constexpr double margin = 1e-4, rounding = 2e-14;
+    host_require(rounding * start.Norm() <= tolerance, "the circle is too large to be fitted");
+    const double widest = std::pow(46080 * (margin * tolerance / start.Norm() + rounding), 1.0 / 6);
+    const unsigned count = std::bit_ceil(static_cast<unsigned>(std::ceil(std::max(8.0, QEB2PI / widest))));
+    std::vector<double> knots{0.0};
+    std::vector<QEBQuinticArc> arcs;
+    QEBCrvEvaluation from = at(0.0);
+    for (unsigned i = 1; i <= count; ++i) {
+        knots.push_back(QEB2PI * i / count);
+        const QEBCrvEvaluation to = at(knots.back());
+        arcs.push_back(QEBHermiteArc(from, to, QEB2PI / count));
+        from = to;
+    }
+    return {std::move(knots), std::move(arcs)};
 }
 
 } // namespace sketch_solver

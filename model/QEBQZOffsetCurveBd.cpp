@@ -2,6 +2,7 @@
 
 #include "curveops/QEBQZTopoServices.h"
 #include "host/curve_pieces.h"
+#include "host/topology_operators.h"
 #include "model/host_curves.h"
 #include "model/host_view.h"
 #include "model/moved_parents.h"
@@ -27,6 +28,18 @@ void append_shape(const QEBWire &wire, std::vector<double> &numbers) {
             }
         }
     }
+}
+
+/// Null when it cannot be made.
+std::unique_ptr<QEBFrFNurbsMultiForm> offset_of_circle(const moved_curve &source, double value,
+                                                       double tolerance) {
+    const QEBSurParam start = source.at(0).point, opposite = source.at(QEBPI).point;
+    std::unique_ptr<QEBFrFNurbsMultiForm> form;
+    std::ignore = in_host_context([&] {
+        form = std::make_unique<QEBFrFNurbsMultiForm>(
+            parallel_of_circle((start + opposite) * 0.5, (start - opposite) * 0.5, value, tolerance));
+    });
+    return form;
 }
 
 } // namespace
@@ -119,14 +132,21 @@ HRESULT QEBQZOffsetCurveBd::_Rebuild(dimension_system *engine) {
         return E_FAIL;
     const QEBQZElementH self(this); // A notice may make the host drop its own handle.
     const ShapeKind kind = engine ? Trial : Final;
-    QEBTemporary<QEBBody> source = moved_curve(_source[0], engine).body_on(*plane);
-    std::unique_ptr<QEBFrFNurbsMultiForm> form = source ? _OffsetOf(*plane, *source, kind) : nullptr;
+    const moved_curve source(_source[0], engine);
+    // The host refuses an unknown type of corner, also for a curve that has none.
+    const bool is_circle =
+        source.is_circle() && (_corner_type == CORNER_TANGENT || _corner_type == CORNER_SHARP);
+    std::unique_ptr<QEBFrFNurbsMultiForm> form;
     // Nothing of ours may be left in the factory when notices go out: the host may close the model.
-    source.reset();
+    if (is_circle)
+        form = offset_of_circle(source, _value, plane->GetFactory()->GetResolution());
+    else if (const QEBTemporary<QEBBody> body = source.body_on(*plane))
+        form = _OffsetOf(*plane, *body, kind);
     if (!form)
         return E_FAIL;
 
     _is_solved = true;
+    _is_circle = is_circle;
     _FollowSupport(kind, [&] { return _Composite().Create(plane->GetFactory(), form.release()); });
     _SettleLimits();
     ModifyAfter();

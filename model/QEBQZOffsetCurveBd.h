@@ -41,6 +41,9 @@ public:
     /// The whole support, unless a limit is tied to a point.
     HRESULT GetParamExtents(double *low, double *high) const override;
 
+    /// Whether its present shape was made as the parallel of a circle.
+    SKETCH_SOLVER_INTERNAL bool IsCircle() const { return _is_circle; }
+
 protected:
     void Erase() override;
     void _UpdateDiagnostic(sketch_solver::dimension_system *engine) override;
@@ -65,6 +68,7 @@ private:
     double _value = 0;
     int _corner_type = 1;
     bool _is_solved = false;
+    bool _is_circle = false;
     /// The two that were used last, the latest first. A solve asks for an offset several times, but only for
     /// one trial shape of the source and for the shape that it ends with.
     std::array<KnownOffset, 2> _known_offsets;

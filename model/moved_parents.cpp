@@ -4,6 +4,7 @@
 #include "model/QEBQZCartesianPoint.h"
 #include "model/QEBQZEllipse.h"
 #include "model/QEBQZLineBd.h"
+#include "model/QEBQZOffsetCurveBd.h"
 #include "model/curve_arithmetic.h"
 #include "model/ellipse_feet.h"
 #include "model/host_curves.h"
@@ -112,6 +113,13 @@ std::optional<QEBCrvEvaluation> moved_curve::at_foot_of(const QEBQZMathPoint &po
     const std::optional<double> param = foot_of(point);
     const std::optional<QEBCrvEvaluation> foot = param ? std::optional(at(*param)) : std::nullopt;
     return foot && foot->first.Norm() > QEBEpsilon ? foot : std::nullopt;
+}
+
+bool moved_curve::is_circle() const {
+    if (is_a(curve_, QEBQZOffsetCurveBd_Type))
+        return as<QEBQZOffsetCurveBd>(curve_).IsCircle();
+    // A circle of the host has a parameter of its own.
+    return curve_->GetSupport()->IsA(QEBQZCircle_Type);
 }
 
 QEBTemporary<QEBBody> moved_curve::body_on(QEBPlane &plane) const {

@@ -35,6 +35,8 @@ public:
     std::optional<double> foot_of(const QEBQZMathPoint &point) const;
     /// At the foot; empty when there is no tangent there either.
     std::optional<QEBCrvEvaluation> at_foot_of(const QEBQZMathPoint &point) const;
+    /// Whether it is a circle with the angle as its parameter, drawn as one or the parallel of one.
+    bool is_circle() const;
     /// A new wire body on `plane`; null when the host makes none.
     QEBTemporary<QEBBody> body_on(QEBPlane &plane) const;
 

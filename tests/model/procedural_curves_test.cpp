@@ -359,6 +359,29 @@ TEST_F(procedural_curves_test, an_offset_keeps_its_distance_also_round_corners) 
     EXPECT_NEAR(point_along(offset(circular_arc({0, 0}, 10, 270, 90), 3), 0.5).Norm(), 13, 1e-6);
 }
 
+TEST_F(procedural_curves_test, the_offsets_of_a_circle_are_circles_at_its_angles) {
+    const QEBQZMathPoint centre(1, 2);
+    const double start = 0.3;
+    for (const double radius : {0.05, 6.0, 3000.0}) {
+        // The offset of an arc is that of its whole circle.
+        const auto arc = make<QEBQZCircleBd>();
+        arc->Create(centre, radius, 1, 4, {std::cos(start), std::sin(start)});
+        double expected = radius;
+        QEBQZCurveBdH last = arc;
+        for (const double value : {0.5 * radius, -0.9 * radius, 20 * radius, 0.0}) {
+            last = offset(last, value);
+            expected += value;
+            ASSERT_TRUE(last->IsSolved() && last->IsClosed());
+            EXPECT_EQ(extents(last).low, 0);
+            EXPECT_NEAR(extents(last).high, QEB2PI, 1e-12);
+            for (double angle = 0; angle < QEB2PI; angle += 0.01) {
+                const QEBQZMathVector ray(std::cos(start + angle), std::sin(start + angle));
+                EXPECT_TRUE(is_near(last->PointAt(angle), centre + expected * ray, 2e-7)) << expected;
+            }
+        }
+    }
+}
+
 TEST_F(procedural_curves_test, an_offset_follows_each_change_of_what_it_is_made_from_and_back) {
     const QEBQZCircleBdH round = circle(1, 2, 6);
     const QEBQZSplineBdH bent = spline(wave(5, 1.5));
@@ -411,6 +434,7 @@ TEST_F(procedural_curves_test, an_offset_that_cannot_be_made_keeps_its_shape) {
                  {circle(0, 0, 5), -12},
                  {ellipse({0, 0}, 10, 4), -1.7},
                  {circle(0, 0, 5), NAN},
+                 {offset(circle(0, 0, 5), 1), -6},
                  {polyline({{0, 0}, {10, 0}, {10, 10}, {0, 10}}, true), -6},
                  // A neck that is too narrow.
                  {polyline({{0, 0}, {9, 0}, {10, 9}, {11, 0}, {20, 0}, {20, 10}, {0, 10}}, true), -0.7}};

@@ -502,6 +502,30 @@ TEST_F(solved_curves, an_offset_that_a_change_would_destroy_fails_the_change) {
     EXPECT_TRUE(inner->IsSolved());
 }
 
+TEST_F(solved_curves, rings_about_a_circle_keep_their_distances_while_it_grows_and_moves) {
+    const QEBQZCartesianPointH centre = point(0, 0), rider = point(16, 1);
+    const QEBQZCircleBdH round = circle(0, 0, 10);
+    relate(Concentricity, centre, round);
+    const QEBQZConstraintH radius = dimension(Radius, 10, round);
+    const QEBQZOffsetCurveBdH ring = offset(round, 2), outer = offset(ring, 3);
+    relate(Coincidence, rider, outer);
+    const auto expect_rings = [&](double expected) {
+        EXPECT_NEAR(round->GetRadius(), expected, 1e-9);
+        EXPECT_NEAR(rider->GetPoint().DistanceTo(centre->GetPoint()), expected + 5, 1e-4);
+        for (int i = 0; i <= 10; ++i) {
+            EXPECT_NEAR(point_along(ring, i / 10.0).DistanceTo(centre->GetPoint()), expected + 2, 1e-6);
+            EXPECT_NEAR(point_along(outer, i / 10.0).DistanceTo(centre->GetPoint()), expected + 5, 1e-6);
+        }
+    };
+    ASSERT_EQ(solve(), S_OK);
+    expect_rings(10);
+    ASSERT_EQ(change(radius, 7), S_OK);
+    expect_rings(7);
+    drag({centre}, 20, -8);
+    EXPECT_TRUE(is_near(centre->GetPoint(), {20, -8}, 1e-6));
+    expect_rings(7);
+}
+
 TEST_F(solved_curves, an_offset_that_would_run_into_its_source_fails_the_change) {
     const QEBQZCartesianPointH left = point(-4, 20), right = point(4, 20);
     const auto keyhole = make<QEBQZSplineBd>();
