@@ -33,7 +33,8 @@ std::vector<curve_frame> samples_over(const solve_geometry &curve, const paramet
     for (;;) {
         const double next =
             samples.back().parameter + turn_limited_step(curve, samples.back(), shortest, longest);
-        if (!(next < segment.upper.value - shortest))
+        // On a curve that lies absurdly far out, a step may be lost in the rounding of the parameter.
+        if (!(samples.back().parameter < next && next < segment.upper.value - shortest))
             break;
         samples.push_back(curve_frame_at(curve, next));
     }

@@ -114,6 +114,17 @@ TEST_F(deduction, finds_nothing_within_a_tolerance_that_is_too_fine) {
     EXPECT_EQ(chain.Size(), 5);
 }
 
+TEST_F(deduction, ends_though_a_point_of_a_spline_is_absurdly_far_out) {
+    QEBQZSplineBdH spline;
+    spline.Create(model);
+    for (const QEBQZMathPoint &place : {QEBQZMathPoint(1e15, 0), {13, 8}, {-6, -10}, {-10, -18}})
+        spline->Append(point(place.GetX(), place.GetY()), {}, 0, nullptr);
+    spline->Compute();
+    QEBListValQEBQZGeometryH drawn{spline, line({0, 0}, {40, 3})};
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance, DEDUCE_PAIRS),
+              S_FALSE);
+}
+
 TEST_F(deduction, relates_and_dimensions_a_drawing_until_it_is_defined) {
     draw_outline();
     const QEBQZCircleBdH hole = circle(30, 30, 5), rim = circle(30.05, 30, 19.9);
