@@ -89,7 +89,7 @@ public:
     HRESULT ResetGroup();
 
     // Constraining a drawing. Tolerances that are null, or finer than the model resolves, give way to its
-    // own.
+    // own; those that take in whole drawings are refused.
 
     /// Ties the ends of all curves to points, which ends that nearly meet share, and makes lines that nearly
     /// run along an axis parallel to it. Nothing is solved with the new constraints yet.

@@ -2,6 +2,7 @@
 
 #include "solver/QEBQZEditor.h"
 
+#include "host/math_values.h"
 #include "model/QEBQZAxis.h"
 #include "model/QEBQZOffsetCurveBd.h"
 #include "model/QEBQZTolerance.h"
@@ -285,6 +286,10 @@ HRESULT QEBQZEditor::DeduceConstraints(const QEBListValQEBQZGeometryH &reference
                                        const QEBListValQEBQZGeometryH &thirds,
                                        QEBListValQEBQZGeometryH &targets, const double *tolerance,
                                        const double *angular_tolerance, int flags) {
+    // Within wider ones all points would be one, and every line both parallel and perpendicular to the next.
+    const double farthest = QEBQZTolerance::GetModelSize(), widest_angle = QEBPI / 4;
+    if ((tolerance && *tolerance > farthest) || (angular_tolerance && *angular_tolerance > widest_angle))
+        return E_INVALIDARG;
     const double resolution = QEBQZTolerance::GetResolution(), least_angle = QEBQZTolerance::GetAngle(0);
     const double linear = tolerance && *tolerance > resolution ? *tolerance : 0.1 * resolution;
     const double angular =

@@ -114,6 +114,18 @@ TEST_F(deduction, finds_nothing_within_a_tolerance_that_is_too_fine) {
     EXPECT_EQ(chain.Size(), 5);
 }
 
+TEST_F(deduction, refuses_a_tolerance_within_which_everything_is_one) {
+    draw_outline();
+    const QEBQZMathPoint corner = QEBQZLineBdH(sides[1])->GetBegin();
+    for (const double vast : {2e4, 1e300, HUGE_VAL})
+        for (const auto &[linear, angular] : {std::pair(vast, angular_tolerance), {tolerance, vast}}) {
+            EXPECT_EQ(editor().DeduceConstraints({}, {}, sides, &linear, &angular,
+                                                 DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+                      E_INVALIDARG);
+            EXPECT_TRUE(is_near(QEBQZLineBdH(sides[1])->GetBegin(), corner));
+        }
+}
+
 TEST_F(deduction, ends_though_a_point_of_a_spline_is_absurdly_far_out) {
     QEBQZSplineBdH spline;
     spline.Create(model);
