@@ -2,6 +2,7 @@
 
 #include "model/QEBQZCartesianPoint.h"
 #include "model/QEBQZCurveBd.h"
+#include "model/curve_arithmetic.h"
 #include "model/environment_settings.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/QEBQZConstraintManager.h"
@@ -39,7 +40,8 @@ HRESULT QEBQZRelimit::_Synchronize(HRESULT (QEBQZCurveBd::*move_limit)(const QEB
 
     const QEBQZElementH self(this); // A notice may make the host drop its own handle.
     const QEBQZMathPoint place = as<QEBQZCartesianPoint>(point).GetPoint();
-    const HRESULT status = (as<QEBQZCurveBd>(curve).*move_limit)(place);
+    // A point that is lost takes no curve along.
+    const HRESULT status = is_finite(place) ? (as<QEBQZCurveBd>(curve).*move_limit)(place) : S_FALSE;
     _synchronized = status == S_OK;
     SetUpToDate();
     return status;

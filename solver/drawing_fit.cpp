@@ -200,7 +200,8 @@ void drawing_fit::redraw() {
         }))
         settle(1);
     for (const body &own : bodies_)
-        if (own.may_move && is_live(own.element)) {
+        // What hangs on a point that is lost has no place here either, and is left to the solver.
+        if (own.may_move && is_live(own.element) && own.shape.a.is_finite() && own.shape.b.is_finite()) {
             QEBQZGeometry &geometry = as<QEBQZGeometry>(own.element);
             QEBQZMathTransformation motion = motion_between(simple_shape::of(own.element), own.shape);
             apply_own_motion(geometry, motion);

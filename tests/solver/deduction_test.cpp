@@ -137,6 +137,21 @@ TEST_F(deduction, ends_though_a_point_of_a_spline_is_absurdly_far_out) {
               S_FALSE);
 }
 
+TEST_F(deduction, keeps_what_hangs_on_a_point_that_is_lost) {
+    for (const double lost : {double(NAN), HUGE_VAL}) {
+        const QEBQZCartesianPointH begin = point(0, 0), end = point(40, 3);
+        const QEBQZLineBdH edge = side(begin, end);
+        end->PutPoint({lost, 3});
+        EXPECT_EQ(solve(), S_FALSE);
+        QEBListValQEBQZGeometryH drawn{begin, end, edge};
+        editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance,
+                                   DEDUCE_DIRECTIONS | DEDUCE_PAIRS);
+        EXPECT_TRUE(is_near(edge->GetBegin(), {0, 0}));
+        EXPECT_TRUE(is_near(edge->GetEnd(), {40, 3}));
+        end.Erase();
+    }
+}
+
 TEST_F(deduction, relates_and_dimensions_a_drawing_until_it_is_defined) {
     draw_outline();
     const QEBQZCircleBdH hole = circle(30, 30, 5), rim = circle(30.05, 30, 19.9);
