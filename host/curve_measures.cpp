@@ -127,10 +127,13 @@ double QEBMassProperties1D::GetParamFromLength(double from, double length) const
     // known to be too long; until there is such a one, it may at most double the way.
     const double sense = std::copysign(1.0, length);
     const QEBCrvLimits first_arc = _curve.GetArcLimits(_curve.GetArcAfter(from));
+    // Beyond its ends a spline soon runs off, and its length there is little but rounding.
+    const QEBCrvLimits whole = _curve.GetMaxLimits();
+    const double farthest = _curve.GetPeriod() > 0.0 ? QEBdoubleMax : 2 * (whole.high - whole.low);
     double too_short = 0.0;
     double too_long = std::numeric_limits<double>::infinity();
     double way = 0.0;
-    for (int iteration = 0; iteration < MOST_ITERATIONS; ++iteration) {
+    for (int iteration = 0; iteration < MOST_ITERATIONS && too_short <= farthest; ++iteration) {
         const double t = from + sense * way;
         const double missing = sense * (length - GetLengthFromParams(from, t));
         const double speed = _curve.Eval(t).first.Norm();

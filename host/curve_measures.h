@@ -11,7 +11,8 @@ public:
     explicit QEBMassProperties1D(const QEBPCurve &curve) : _curve(curve) {}
 
     double GetLengthFromParams(double from, double to) const;
-    /// The parameter that lies `length` along the curve from `from`.
+    /// The parameter that lies `length` along the curve from `from`. Raises a `QEBError` when that is far
+    /// beyond the ends of an open curve.
     double GetParamFromLength(double from, double length) const;
 
 private:

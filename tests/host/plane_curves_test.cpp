@@ -134,6 +134,15 @@ TEST(curve_measures, an_ellipse_is_measured_over_any_number_of_turns) {
     EXPECT_NEAR(measure.GetParamFromLength(0, -1000.5 * perimeter), -1000.5 * turn, 1e-7);
 }
 
+TEST(curve_measures, a_spline_has_no_length_far_beyond_its_ends) {
+    const QEBQuinticArc straight{{{0, 0}, {2, 0}, {4, 0}, {6, 0}, {8, 0}, {10, 0}}};
+    const QEBPSpline spline({0, 10}, {straight});
+    const QEBMassProperties1D measure(spline);
+    EXPECT_NEAR(measure.GetParamFromLength(8, 3), 11, 1e-9);
+    for (const double length : {1e5, -1e5})
+        EXPECT_THROW(measure.GetParamFromLength(5, length), QEBError);
+}
+
 TEST(curve_measures, no_place_on_a_curve_is_nearer_than_the_nearest) {
     std::mt19937 random(1);
     std::uniform_real_distribution<double> spread(-1, 1);
