@@ -5,6 +5,9 @@
 #include "model/QEBQZNewtonFunction.h"
 #include "model/search_range.h"
 
+#include <limits>
+#include <numeric>
+
 namespace sketch_solver {
 
 bool is_live_curve(const QEBQZObjectH &curve) {
@@ -15,6 +18,11 @@ std::optional<curve_window> window_of(const QEBQZCurve &curve) {
     const QEBQZCurve &carrier = carrier_of(curve);
     const std::optional<QEBCrvLimits> limits = extents_of(curve);
     if (!limits || !extents_of(carrier))
+        return std::nullopt;
+    // Further out rounding alone exceeds the resolution, and any answer would be chance.
+    const double farthest = QEBQZTolerance::GetResolution() / std::numeric_limits<double>::epsilon();
+    const QEBQZMathPoint middle = carrier.PointAt(std::midpoint(limits->low, limits->high));
+    if (!(middle.SquareNorm() <= farthest * farthest))
         return std::nullopt;
     return curve_window{curve, carrier, *limits};
 }

@@ -24,7 +24,7 @@ struct curve_window {
 
 /// Alive, a curve, and so is its support.
 bool is_live_curve(const QEBQZObjectH &curve);
-/// Over the curve's own extents; empty for a curve that has no shape.
+/// Over the curve's own extents; empty for a curve that has no shape, or lies too far out to be measured.
 std::optional<curve_window> window_of(const QEBQZCurve &curve);
 /// The same of its support.
 std::optional<curve_window> support_window_of(const QEBQZCurve &curve);

@@ -33,7 +33,10 @@ HRESULT QEBQZCircle::Create(const QEBQZMathPoint &first, const QEBQZMathPoint &s
         return E_FAIL;
 
     const QEBQZMathPoint center = middle + along1 * bisector;
-    _major = _minor = center.DistanceTo(first);
+    const double radius = center.DistanceTo(first);
+    if (!std::isfinite(radius))
+        return E_FAIL;
+    _major = _minor = radius;
     SetCenter(center);
     return S_OK;
 }

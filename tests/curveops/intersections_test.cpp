@@ -303,6 +303,20 @@ TEST_F(curve_pairs, projections_on_a_circle) {
         << "a question changes nothing";
 }
 
+TEST_F(curve_pairs, nothing_is_measured_on_a_curve_that_lies_beyond_measure) {
+    const QEBQZLineBdH edge = line({0, 0}, {40, 3});
+    for (const double lost : {double(NAN), HUGE_VAL, 1e300, 1e15})
+        for (const auto &[centre, radius] : {std::pair(lost, 5.0), {0.0, lost}}) {
+            SCOPED_TRACE(testing::Message() << centre << ", " << radius);
+            const QEBQZCircleBdH round = circle(0, 0, 5);
+            round->SetCircleData(std::array{centre, 0.0}.data(), radius, nullptr, nullptr);
+            double param = 0, other = 0, distance = 0;
+            EXPECT_EQ(EvalProjection(round, {1, 2}, &param, nullptr), E_FAIL);
+            EXPECT_EQ(EvalIntersection(round, edge, {1, 2}, param, other), E_FAIL);
+            EXPECT_EQ(EvalDistance(round, edge, nullptr, nullptr, nullptr, distance, param, other), E_FAIL);
+        }
+}
+
 TEST_F(curve_pairs, no_projection_passes_over_a_nearer_point_of_the_curve) {
     for (int round = 0; round < 8 * number_of_species && !HasFailure(); ++round) {
         const QEBQZCurveH curve = draw(species(round / 8));

@@ -129,6 +129,7 @@ TEST_F(conics, an_arc_through_three_points_passes_the_middle_one) {
     EXPECT_EQ(circle->Set3PointsArc({0, 0}, {1, 1}, {3, 3}, 1), E_FAIL);
     EXPECT_EQ(circle->Set3PointsArc({0, 0}, {0, 0}, {3, 3}, 1), E_FAIL);
     EXPECT_EQ(circle->Set3PointsArc({0, 0}, {3, 3}, {0, 0}, 1), E_FAIL);
+    EXPECT_EQ(circle->Set3PointsArc({1e300, 0}, {0, 1}, {5, 0}, 1), E_FAIL);
     EXPECT_TRUE(is_near(circle->GetCenter(), {1, 0}));
 }
 
