@@ -191,6 +191,9 @@ void drawing_fit::settle(double stiffness_of_radii) {
 }
 
 void drawing_fit::redraw() {
+    // What has been solved since is more exact than these places.
+    if (std::exchange(redrawn_, relations_.size()) == relations_.size())
+        return;
     // As in any solve, a radius changes only where nothing else can. But then a circle that is to touch two
     // nearly parallel edges may slide far along them.
     constexpr double firm = 1e3;

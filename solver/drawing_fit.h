@@ -122,6 +122,7 @@ private:
     std::unordered_map<const QEBQZObject *, body *> body_of_;
     std::vector<coordinate> coordinates_;
     std::vector<relation> relations_;
+    std::size_t redrawn_ = 0;     ///< so many relations the drawing shows already
     std::size_t next_update_ = 0; ///< beyond so many relations
     elastic_places places_;
 };
