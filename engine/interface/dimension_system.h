@@ -204,8 +204,9 @@ public:
     m_and_e_result move_and_evaluate(int count, g_node *const *nodes, const double *const *matrices,
                                      const double *values_1, const double *values_2, solve_mode mode);
     /// Puts geometry and statuses back to before the last solve; or, with GRX_UNDO_TO_INITIAL, to before the
-    /// last `evaluate` or the first step of the last drag. Done twice, it brings the solution back. The
-    /// values of the dimensions are the application's, which restores them itself.
+    /// last `evaluate` or the first step of the last drag, but not to before loose geometry was redrawn. Done
+    /// twice, it brings the solution back. The values of the dimensions are the application's, which restores
+    /// them itself.
     void undo_evaluation(undo_mode mode);
 
     // Earlier forms of re-evaluating and dragging. They answer whether all was solved incrementally.

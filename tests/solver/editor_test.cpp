@@ -119,6 +119,36 @@ TEST_F(moving, solves_what_was_redrawn_before_yet_another_change_of_something_el
     }
 }
 
+TEST_F(moving, solves_what_was_put_back_from_where_it_lies) {
+    const auto pivot = point(0, 0), tip = point(-60, 0);
+    relate(Reference, pivot);
+    const auto reach = dimension(Distance, 60, pivot, tip);
+    ASSERT_EQ(solve(), S_OK);
+    tip->PutPoint({-40, -40});
+    reach->SetValue(80);
+    ASSERT_EQ(solve(), S_OK);
+
+    tip->PutPoint({-60, 0});
+    reach->SetValue(60);
+    ASSERT_EQ(editor().Evaluate({}, 1, Standard), S_OK);
+    EXPECT_TRUE(is_at(tip, -60, 0));
+}
+
+TEST_F(triangle, takes_the_side_on_which_it_is_redrawn_and_comes_back_when_that_is_undone) {
+    ASSERT_EQ(solve(), S_OK);
+    for (const int again : {0, 1}) {
+        apex->PutPoint({5, -4});
+        from_left->SetValue(6);
+        ASSERT_EQ(editor().Evaluate({}, again, Standard), S_OK);
+        EXPECT_LT(apex->GetPoint().GetY(), 0) << again;
+
+        apex->PutPoint({4, 3});
+        from_left->SetValue(5);
+        ASSERT_EQ(editor().Evaluate({}, 1, Standard), S_OK);
+        EXPECT_TRUE(is_at(apex, 4, 3)) << again;
+    }
+}
+
 TEST_F(triangle, leaves_unchanged_what_hangs_on_a_failure) {
     const auto beyond = point(4, 9);
     dimension(Distance, 3, apex, beyond);
