@@ -92,16 +92,32 @@ bool needs_node(const QEBQZConstraint &constraint) {
             is_bounded_line(constraint.GetElem2()));
 }
 
-/// The constraints whose nodes stand on the point of `constraint`, if that is a relimitation: the lengths and
-/// mid-points of its curve.
+/// Whether its node stands on the points at the ends of its curve.
+bool is_over_limits(const QEBQZConstraint &constraint) {
+    return constraint.GetCstType() == QEB2DCstType::Length ||
+           constraint.GetCstType() == QEB2DCstType::MidPoint;
+}
+
+/// The constraints whose nodes stand on the point of `constraint`, if that is a relimitation.
 std::vector<QEBQZElementH> constraints_over_limit(const QEBQZConstraint &constraint) {
     std::vector<QEBQZElementH> found;
     if (!is_relimitation(constraint.GetCstType()) || !is_live(constraint.GetElem1()))
         return found;
     for (QEBQZConstraintIterator other(constraint.GetElem1()); other();)
-        if (other->GetCstType() == QEB2DCstType::Length || other->GetCstType() == QEB2DCstType::MidPoint)
+        if (is_over_limits(as<QEBQZConstraint>(other.GetReference())))
             found.push_back(other.GetReference());
     return found;
+}
+
+/// Whether it is one of those, and the host has taken out what ties its curve to one of the points. They may
+/// then part, and what the engine would hold between the points is not true of the curve.
+bool lacks_limit(const QEBQZConstraint &constraint) {
+    const auto is_taken_out = [&](QEB2DCstType limit) {
+        const QEBQZElementH tie = QEBQZConstraintIterator::Find(constraint.GetElem1(), limit);
+        return is_live(tie) && !tie->GetNode();
+    };
+    return is_over_limits(constraint) &&
+           (is_taken_out(QEB2DCstType::RelimitBegin) || is_taken_out(QEB2DCstType::RelimitEnd));
 }
 
 /// Sets a flag until it goes out of scope.
@@ -386,6 +402,8 @@ void QEBQZConstraintManager::UpdateNodes() {
 void QEBQZConstraintManager::UpdateNode(const QEBQZElementH &element) {
     if (!is_live(element) || !element->WantsNode())
         return;
+    if (is_constraint(element) && lacks_limit(as<QEBQZConstraint>(element)))
+        return TakeOutForGood(element);
     element->UpdateNode(_engine.get());
     if (element->HasNode() && is_constraint(element))
         NoteOutsideDirection(element);

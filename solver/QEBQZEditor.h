@@ -108,7 +108,8 @@ public:
 
     /// Puts an element under the solver with all that is tied to it, or a work set with all its members.
     HRESULT Add(const QEBQZElementH &element);
-    /// Takes an element out, a geometry with its constraints. They read as before their first solve.
+    /// Takes an element out, a geometry with its constraints. They read as before their first solve. Without
+    /// what ties a curve to its end points, its lengths and mid-points take no part either.
     HRESULT Remove(const QEBQZElementH &element);
     /// These two only bring the engine up to date: a set gains and loses its members by
     /// `QEBQZSet::AddGeometry` and `RemoveGeometry`, which call them.

@@ -377,6 +377,30 @@ TEST_F(moving, an_end_point_out_of_the_solver_and_back_keeps_the_length) {
     EXPECT_NEAR(bar->GetBegin().DistanceTo(bar->GetEnd()), 5, 1e-6);
 }
 
+TEST_F(moving, a_line_off_its_end_point_has_neither_length_nor_middle) {
+    const auto start = point(0, 0), end = point(8, 6);
+    const auto bar = side(start, end);
+    relate(Reference, start);
+    const QEBQZConstraintH over_both_ends[] = {dimension(Length, 10, bar),
+                                               relate(MidPoint, bar, point(4, 3))};
+    ASSERT_EQ(solve(), S_OK);
+
+    for (const QEBQZElementH &taken_out :
+         {QEBQZConstraintIterator::Find(bar, RelimitEnd), QEBQZElementH(end)}) {
+        editor().Remove(taken_out);
+        end->PutPoint({12, 9});
+        ASSERT_EQ(solve(), S_OK);
+        for (const QEBQZConstraintH &constraint : over_both_ends)
+            EXPECT_EQ(constraint->GetDiagnostic(), NotSolved);
+
+        editor().Add(taken_out);
+        ASSERT_EQ(solve(), S_OK);
+        EXPECT_NEAR(bar->GetBegin().DistanceTo(bar->GetEnd()), 10, 1e-6);
+        for (const QEBQZConstraintH &constraint : over_both_ends)
+            EXPECT_EQ(constraint->GetDiagnostic(), WellDefined);
+    }
+}
+
 TEST_F(moving, along_a_long_chain_does_not_recurse) {
     const auto first = point(0, 0);
     auto last = first;
