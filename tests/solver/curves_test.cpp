@@ -491,6 +491,16 @@ TEST_F(solved_curves, procedural_curves_follow_a_solve_and_a_drag_and_survive_a_
     }
 }
 
+TEST_F(solved_curves, loose_lines_stay_in_the_drawing_beside_the_offset_of_a_line) {
+    const auto first = line({-120, -60}, {-105, -90}), second = line({100, -27}, {90, 3});
+    offset(line({60, -7}, {27, -27}), 7);
+    const auto angle = dimension(Angle, 0.3, first, second);
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(change(angle, 0.8), S_OK);
+    for (const QEBQZLineBdH &loose : {first, second})
+        EXPECT_LT(loose->GetBegin().Norm(), 200);
+}
+
 TEST_F(solved_curves, an_offset_that_a_change_would_destroy_fails_the_change) {
     const QEBQZCircleBdH round = circle(0, 0, 10);
     const QEBQZConstraintH radius = dimension(Radius, 10, round);

@@ -19,8 +19,13 @@ void add_square(bounding_box &box, vector2 centre, double half_side) {
 void add_curve_samples(bounding_box &box, const solve_geometry &curve) {
     constexpr int pieces = 4;
     const parameter_range range = curve.parameter_limits();
-    for (int sample = 0; sample <= pieces; ++sample)
-        box.extend(curve.evaluate(range.lower + (range.upper - range.lower) * sample / pieces).point);
+    for (int sample = 0; sample <= pieces; ++sample) {
+        const vector2 place =
+            curve.evaluate(range.lower + (range.upper - range.lower) * sample / pieces).point;
+        // The offset of a line runs on far beyond the drawing.
+        if (place.length() <= model_size())
+            box.extend(place);
+    }
 }
 
 } // namespace
