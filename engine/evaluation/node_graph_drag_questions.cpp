@@ -5,6 +5,7 @@
 #include "engine/graph/variables/e_node.h"
 #include "engine/graph/variables/v_node.h"
 #include "engine/nodes/curves/curve_dependences.h"
+#include "engine/nodes/curves/spline_g_node.h"
 #include "engine/nodes/drag/drag_ties.h"
 #include "engine/rules/connections/figure_searches.h"
 
@@ -66,8 +67,9 @@ public:
     bool contains(const g_node &geometry) const {
         const g_node *set = geometry.owning_set();
         // A variable has no place that it could stay at, and a derived curve goes where its parents take it.
-        return geometry.is_variable() || is_dependence_end(geometry) || moved_.contains(&geometry) ||
-               (set && moved_.contains(set));
+        // But the shape of a spline is solved for.
+        return geometry.is_variable() || (is_dependence_end(geometry) && !geometry.is_spline()) ||
+               moved_.contains(&geometry) || (set && moved_.contains(set));
     }
     /// Whether its set would have to move without it, as a door without its hinge.
     bool leaves_behind(const g_node &geometry) const {
@@ -82,6 +84,12 @@ public:
         const g_node *third = dimension->third_geometry();
         return contains(*dimension->end_node_2) != is_first_moved ||
                (third && contains(*third) != is_first_moved);
+    }
+    /// Whether only the spline is moved, or only points that define it.
+    bool is_left_by(const spline_g_node &spline) const {
+        const bool is_moved = contains(spline);
+        return std::ranges::any_of(spline.definition().defining_points(),
+                                   [&](const g_node *point) { return contains(*point) != is_moved; });
     }
 
 private:
@@ -136,9 +144,11 @@ bool node_graph::can_be_carried(listed_geometries listed) {
     const moved_geometry moved(listed);
     const evaluation_mode_scope as_drawn(MODE_DRAWN);
     bool is_possible = true;
-    for_each_geometry([&](const g_node &geometry) {
+    for_each_geometry([&](g_node &geometry) {
+        const spline_g_node *spline = geometry.as_spline();
         is_possible = is_possible && !moved.leaves_behind(geometry) &&
-                      (geometry.is_temporary() || geometry.is_held() || moved.contains(geometry));
+                      (geometry.is_temporary() || geometry.is_held() || moved.contains(geometry)) &&
+                      !(spline && moved.is_left_by(*spline));
     });
     for_each_application_connection([&](const connector &connection) {
         is_possible = is_possible && connection.result_acceptable(true) && !moved.is_left_by(connection);

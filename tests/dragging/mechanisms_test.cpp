@@ -1,8 +1,10 @@
 #include "tests/support/measures.h"
 #include "tests/support/sketch.h"
+#include "tests/support/sketch_splines.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <numbers>
 
 namespace sketch_solver::test {
@@ -117,6 +119,25 @@ TEST(drag_of_several, gives_the_first_its_way_and_the_others_theirs_where_they_c
     }
 }
 
+struct selection_drag {
+    drag_type type = GRX_DT_GENERAL;
+    drag_request request = GRX_DRAG_POSSIBLE;
+    solve_mode mode = GRX_STANDARD_SOLVE;
+};
+
+/// One step in which all are to go by one motion.
+drag_result drag_as_one(sketch &drawing, const std::vector<geometry *> &selected, const motion_matrix &by,
+                        selection_drag how = {}) {
+    std::vector<g_node *> nodes;
+    std::ranges::transform(selected, std::back_inserter(nodes), &geometry::handle);
+    const std::vector<const double *> matrices(selected.size(), by.data());
+    const std::vector<int> types(selected.size(), how.type);
+    int result = -1;
+    drawing.engine().dynamic_evaluate(static_cast<int>(selected.size()), nodes.data(), matrices.data(),
+                                      nullptr, types.data(), &result, how.request, how.mode);
+    return static_cast<drag_result>(result);
+}
+
 /// Who selects an arc and its centre, or an edge and its middle, leaves out the ends, and means them too.
 TEST(drag_of_several, takes_along_what_lies_on_a_selected_curve) {
     struct selection_case {
@@ -146,21 +167,14 @@ TEST(drag_of_several, takes_along_what_lies_on_a_selected_curve) {
                                        {"edge only shifted", GRX_DT_TRANSLATION, 0.5, edge}}) {
         SCOPED_TRACE(each.name);
         sketch drawing;
-        std::vector<g_node *> selected;
-        for (const geometry *g : each.draw(drawing))
-            selected.push_back(g->handle);
+        const std::vector<geometry *> selected = each.draw(drawing);
         drawing.engine().evaluate();
         const std::vector<figure> start(drawing.geometries().begin(), drawing.geometries().end());
 
         const vector2 shift{3, 4};
-        const motion_matrix by = motion(shift, each.turn);
-        const std::vector<const double *> matrices(selected.size(), by.data());
-        const std::vector<int> types(selected.size(), each.type);
-        int result = -1;
-        drawing.engine().dynamic_evaluate(static_cast<int>(selected.size()), selected.data(), matrices.data(),
-                                          nullptr, types.data(), &result, GRX_DRAG_SPECIFIC,
-                                          GRX_STANDARD_SOLVE);
-        EXPECT_EQ(result, GRX_DRAG_SUCCEEDED);
+        EXPECT_EQ(drag_as_one(drawing, selected, motion(shift, each.turn),
+                              {.type = each.type, .request = GRX_DRAG_SPECIFIC}),
+                  GRX_DRAG_SUCCEEDED);
         const double turn = each.type == GRX_DT_TRANSLATION ? 0.0 : each.turn;
         for (std::size_t i = 0; i < start.size(); ++i)
             if (const geometry &g = drawing.geometries()[i]; g.kind == GRX_POINT) {
@@ -196,14 +210,36 @@ TEST(drag_of_several, resizes_no_rounding) {
             drawing.add(GRX_COINCIDENT, {end, &arc});
         drawing.engine().evaluate();
 
-        g_node *const selected[] = {each.with_edge ? edge.handle : arc.handle,
-                                    each.with_edge ? joint.handle : centre.handle};
-        const motion_matrix by = motion(each.shift);
-        const double *const matrices[] = {by.data(), by.data()};
-        const int types[] = {GRX_DT_GENERAL, GRX_DT_GENERAL};
-        drawing.engine().dynamic_evaluate(2, selected, matrices, nullptr, types, nullptr, GRX_DRAG_POSSIBLE,
-                                          each.mode);
+        drag_as_one(drawing, each.with_edge ? std::vector{&edge, &joint} : std::vector{&arc, &centre},
+                    motion(each.shift), {.mode = each.mode});
         EXPECT_NEAR(arc.radius, 20.0, 2.0);
+    }
+}
+
+TEST(drag_of_several, leaves_no_selected_spline_beside_a_fixed_point) {
+    // A rigid spline turns about its one fixed point. The other follows its loose end.
+    for (const auto &[rigidity, fixed] :
+         {std::pair{GRX_BS_RIGIDITY_RIGID, 1u}, {GRX_BS_RIGIDITY_FLEXIBLE, 3u}}) {
+        SCOPED_TRACE(rigidity);
+        sketch drawing;
+        std::vector<geometry *> selected;
+        std::vector<const geometry *> points;
+        for (const vector2 place : {vector2{0, 0}, {2, 3}, {5, 3}, {8, 0}}) {
+            geometry &point = drawing.point(place);
+            points.push_back(&point);
+            if (points.size() <= fixed)
+                drawing.fix(point);
+            else
+                selected.push_back(&point);
+        }
+        geometry &spline = drawing.add_spline(uniform_spline(3, {}), {rigidity, points});
+        selected.push_back(&spline);
+        drawing.engine().evaluate();
+
+        EXPECT_EQ(drag_as_one(drawing, selected, motion({1, 0})), GRX_DRAG_SUCCEEDED);
+        EXPECT_GT((points.back()->position - vector2{8, 0}).length(), 0.1);
+        for (std::size_t i = 0; i < points.size(); ++i)
+            EXPECT_LT((spline.control_points[i] - points[i]->position).length(), 1e-6) << i;
     }
 }
 
