@@ -1,6 +1,7 @@
 // Which plans a step of a drag goes through. The first step begins with `first_drag_plan`, and every further
 // one with the plan that the last step has ended with. `next_drag_plan` tells what follows within the step. A
-// selection that was to turn, and cannot, then makes the step once more without the turn.
+// selection that was to turn, and cannot, then makes the step once more without the turn, and tries its plans
+// anew.
 
 #include "engine/base/resolution_context.h"
 #include "engine/evaluation/drag_targets.h"

@@ -354,6 +354,8 @@ drag_ending node_graph::drag_as_far_as_it_turns(listed_geometries listed, const 
     const std::vector<listed_geometry> possible = without_vain_turns(listed);
     if (!change_plan(possible, basis, drag_plan_))
         return drag_ending::aborted;
+    // The plan that was best with the turn may throw something far without it.
+    keeps_drag_plan_ = false;
     return make_drag_step(possible, settings, true, basis);
 }
 

@@ -1,3 +1,4 @@
+#include "tests/dragging/sketch_files.h"
 #include "tests/support/measures.h"
 #include "tests/support/sketch.h"
 #include "tests/support/sketch_splines.h"
@@ -240,6 +241,30 @@ TEST(drag_of_several, leaves_no_selected_spline_beside_a_fixed_point) {
         EXPECT_GT((points.back()->position - vector2{8, 0}).length(), 0.1);
         for (std::size_t i = 0; i < points.size(); ++i)
             EXPECT_LT((spline.control_points[i] - points[i]->position).length(), 1e-6) << i;
+    }
+}
+
+/// It may not throw its middle away instead.
+TEST(drag_of_several, stays_near_and_whole_where_it_cannot_turn) {
+    struct selection_case {
+        const char *file;
+        std::vector<std::string> names;
+    };
+    for (const selection_case &each : {selection_case{"mirrors/bisector_between_lines_drawn_nearly_parallel",
+                                                      {"left", "other", "middle"}}}) {
+        SCOPED_TRACE(each.file);
+        std::istringstream text = read_sketch("tests/sketches/" + std::string(each.file) + ".sketch", true);
+        sketch_runner runner(text);
+        ASSERT_FALSE(runner.run());
+        sketch &drawing = runner.drawing();
+        std::vector<geometry *> selected;
+        for (const std::string &name : each.names)
+            selected.push_back(&*std::ranges::find(drawing.geometries(), name, &geometry::name));
+
+        EXPECT_EQ(drag_as_one(drawing, selected, motion({2.0, 0.0}, 0.5)), GRX_DRAG_SUCCEEDED);
+        EXPECT_TRUE(drawing.is_solved());
+        for (const geometry &g : drawing.geometries())
+            EXPECT_LT(g.position.length(), 30.0) << g.name;
     }
 }
 
