@@ -102,7 +102,7 @@ bool node_graph::throws_far(listed_geometries listed) {
 }
 
 /// Whether the step has left all dragged geometry unsolved, has shrunk a circle to nothing, has thrown
-/// something away, or has broken a dimension that held before it.
+/// something away, or has broken a connection that held before it.
 bool node_graph::is_impossible_step(listed_geometries listed) {
     if (listed.empty() || std::ranges::all_of(listed, is_unsolved))
         return !listed.empty();
@@ -111,16 +111,25 @@ bool node_graph::is_impossible_step(listed_geometries listed) {
         return true;
     if (has_any_geometry(is_thrown_away))
         return true;
-    // What no plan solves breaks without any failure: the dimensions between held geometry, and those that
+    // What no plan solves breaks without any failure: the connections between held geometry, and those that
     // the plan, perhaps under another form, counts as surplus.
-    for (const d_node *dimension : in_focus<d_node>(application_d_list)) {
-        if (!lags_behind_proxy(*dimension) &&
-            ((all_done_ && is_constructed(*dimension)) || dimension->check_satisfied()))
-            continue;
-        if (const evaluation_mode_scope before_the_step(MODE_DRAWN); dimension->check_satisfied())
-            return true;
-    }
-    return false;
+    const auto holds = [this](const connector &connection) {
+        if (const d_node *dimension = connection.as_d_node()) {
+            if (lags_behind_proxy(*dimension))
+                return false;
+            if (all_done_ && is_constructed(*dimension))
+                return true;
+        }
+        return connection.check_satisfied();
+    };
+    bool breaks_any = false;
+    for_each_application_connection([&](const connector &connection) {
+        if (breaks_any || holds(connection))
+            return;
+        const evaluation_mode_scope before_the_step(MODE_DRAWN);
+        breaks_any = connection.check_satisfied();
+    });
+    return breaks_any;
 }
 
 } // namespace sketch_solver

@@ -244,14 +244,16 @@ TEST(drag_of_several, leaves_no_selected_spline_beside_a_fixed_point) {
     }
 }
 
-/// It may not throw its middle away instead.
+/// Neither selection can turn. The first may not throw its middle away instead, nor the second resize its
+/// ellipse.
 TEST(drag_of_several, stays_near_and_whole_where_it_cannot_turn) {
     struct selection_case {
         const char *file;
         std::vector<std::string> names;
     };
-    for (const selection_case &each : {selection_case{"mirrors/bisector_between_lines_drawn_nearly_parallel",
-                                                      {"left", "other", "middle"}}}) {
+    for (const selection_case &each :
+         {selection_case{"mirrors/bisector_between_lines_drawn_nearly_parallel", {"left", "other", "middle"}},
+          {"rules/two_tangents_in_one_point_of_an_ellipse", {"P", "t"}}}) {
         SCOPED_TRACE(each.file);
         std::istringstream text = read_sketch("tests/sketches/" + std::string(each.file) + ".sketch", true);
         sketch_runner runner(text);
