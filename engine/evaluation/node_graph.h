@@ -540,6 +540,8 @@ private:
     bool lacks_first_stage_ = true;                ///< no disturbed solution goes with the present one
     report_basis pending_report_ = REPORT_NOTHING;
     bool reports_undo_ = false;
+    /// The application has redrawn loose geometry since the last `evaluate` or `re_evaluate`.
+    bool is_redrawn_ = false;
 
     balance_record balance_;
     bool balance_computed_ = false;

@@ -24,6 +24,8 @@ void node_graph::changed_e(e_node &equation, changed_mode mode) {
 }
 
 void node_graph::mark_changed(g_node &geometry, changed_mode mode) {
+    // Also one that is marked already lies elsewhere now. Around fixed geometry the sides stay.
+    is_redrawn_ = is_redrawn_ || !geometry.is_held();
     if (note_change(geometry.change_mode, mode))
         geometry.reset_public_status(mode);
 }
@@ -64,6 +66,7 @@ void node_graph::expire_re_evaluation_changes() {
 void node_graph::clear_changes(bool with_marks) {
     set_changed_flags(false);
     step_state_ = STEP_NONE;
+    is_redrawn_ = is_redrawn_ && !with_marks;
     if (with_marks && changes_ != CHANGES_NONE) {
         clear_change_marks(false);
         changes_ = CHANGES_NONE;

@@ -55,10 +55,8 @@ bool node_graph::re_evaluate(listed_geometries listed, bool classify, solve_mode
     refresh_change_state();
     saved_changes_ = changes_;
 
-    // What is loose and has been redrawn shows its sides anew, and no way leads back from there. Around fixed
-    // geometry the sides stay.
-    const bool is_redrawn = has_any_geometry(
-        [](const g_node &geometry) { return geometry.change_mode != UNCHANGED && !geometry.is_held(); });
+    // What has been redrawn shows its sides anew, and no way leads back from there.
+    const bool is_redrawn = std::exchange(is_redrawn_, false);
     const bool keeps_plan = keeps_mode && !is_redrawn && holds_evaluation_plan() && has_solution() &&
                             has_usable_input() && plan_premises_hold();
     // A new plan is made where the sketch lies now, but an undo has to lead further back.

@@ -224,6 +224,7 @@ public:
 
     // Telling the engine that the application has changed a geometry or a value.
 
+    /// To be called each time that it is redrawn, also while an earlier mark lasts.
     void changed_g(g_node *g, changed_mode mode);
     void changed_d(d_node *d, changed_mode mode);
     void changed_r(r_node *r, changed_mode mode);

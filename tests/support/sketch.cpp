@@ -288,7 +288,7 @@ geometry &sketch::freeze(geometry &toggled) {
     return toggled;
 }
 
-void sketch::redraw(geometry &changed, const figure &drawn) {
+void sketch::redraw(geometry &changed, const figure &drawn, changed_mode mode) {
     const geometry *parent = changed.parent;
     if (changed.kind == GRX_SPLINE)
         redraw_spline(changed, drawn);
@@ -298,7 +298,7 @@ void sketch::redraw(geometry &changed, const figure &drawn) {
     accept_place(changed);
     note_place_in_set(changed);
     changed.undo_may_shift_in_set = true;
-    engine_->changed_g(changed.handle, CHANGED_UNTIL_RE_EVALUATE);
+    engine_->changed_g(changed.handle, mode);
     // Whoever changes a geometry knows that its status is void, and is not told so.
     changed.told_status = status(changed);
 }

@@ -82,7 +82,7 @@ public:
     geometry &freeze(geometry &toggled);
     /// False when the engine refuses.
     bool move_to_set(geometry &member, geometry *set);
-    void redraw(geometry &changed, const figure &drawn);
+    void redraw(geometry &changed, const figure &drawn, changed_mode mode = CHANGED_UNTIL_RE_EVALUATE);
     void set_value(dimension &changed, double value, changed_mode mode = CHANGED_UNTIL_RE_EVALUATE);
     void erase(geometry &erased);
     void erase(dimension &erased);

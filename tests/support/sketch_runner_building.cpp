@@ -161,7 +161,9 @@ bool sketch_runner::set_value(statement &next) {
 
 bool sketch_runner::redraw(statement &next) {
     geometry &changed = take_geometry(next);
-    drawing().redraw(changed, take_figure(next, changed.kind));
+    const figure drawn = take_figure(next, changed.kind);
+    drawing().redraw(changed, drawn,
+                     next.take("lasting") ? CHANGED_UNTIL_EVALUATE : CHANGED_UNTIL_RE_EVALUATE);
     return !changed.erased;
 }
 
