@@ -79,9 +79,9 @@ autodim_result autodimension(dimension_system_impl &instance) {
     // The options stay the application's: without its analysis a sketch can pass that its next evaluation
     // finds over-defined.
     proposal_session session(instance, KIND_AUTODIMENSION);
-    // Two parts that the nudges happen to move alike seem tied to each other. So what is still loose in the
-    // end is searched once more with others, unless the application would be asked again about what it has
-    // refused.
+    // What can only move across its nudge seems to be held, and two parts that are nudged alike seem tied to
+    // each other. So what is still loose in the end is searched once more with other nudges, unless the
+    // application would be asked again about what it has refused.
     for (const int round : {0, 1}) {
         session.begin_round(round);
         if (!session.solve())

@@ -11,7 +11,7 @@ public:
 
     int value() const { return value_; }
     int modulus() const { return modulus_; }
-    /// In (0, 1].
+    /// In (0, 1], or beyond 1 until the first `step` where the start lies beyond the modulus.
     double ratio() const { return static_cast<double>(value_) / modulus_; }
 
     /// Answers the new value.

@@ -49,7 +49,9 @@ cyclic_counter nudge_step_for(const node &nudged, int round = 0) {
     constexpr std::int64_t stride = 61805;
     const std::int64_t key = (nudged.sort_key() + round) % modulus;
     cyclic_counter counter(modulus);
-    counter.set_start(static_cast<int>(key * key % modulus * stride % modulus) + 1);
+    const int start = static_cast<int>(key * key % modulus * stride % modulus) + 1;
+    // The first round misses what can only move across its nudges, so the others go that way.
+    counter.set_start(round > 0 ? modulus + start : start);
     counter.restart();
     return counter;
 }

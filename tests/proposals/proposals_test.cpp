@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numbers>
 #include <random>
 #include <set>
 
@@ -130,6 +131,35 @@ TEST(loose_circles, get_one_dimension_for_each_freedom) {
             for (const geometry *circle : circles)
                 EXPECT_EQ(drawing.status(*circle) == G_WELL_DEFINED, !fixed_points.empty()) << refused_turn;
         }
+}
+
+TEST(a_profile, gets_all_its_dimensions_whichever_way_it_is_turned) {
+    for (int degrees = 0; degrees < 360; degrees += 5) {
+        const double angle = degrees * std::numbers::pi / 180;
+        const vector2 along{std::cos(angle), std::sin(angle)}, up{-along.y, along.x};
+        std::vector<vector2> places;
+        for (const auto &[x, y] : {vector2{0, 0}, {68, 0}, {68, 10}, {10, 10}, {10, 50}, {0, 50}})
+            places.push_back(x * along + y * up);
+
+        sketch drawing;
+        std::vector<geometry *> corners, sides;
+        for (const vector2 place : places)
+            corners.push_back(&drawing.point(place));
+        for (std::size_t i = 0; i < places.size(); ++i) {
+            const std::size_t next = (i + 1) % places.size();
+            sides.push_back(&drawing.line(places[i], places[next] - places[i]));
+            drawing.add(GRX_COINCIDENT, {corners[i], sides[i]});
+            drawing.add(GRX_COINCIDENT, {corners[next], sides[i]});
+        }
+        for (std::size_t i = 1; i < sides.size(); ++i)
+            drawing.add(GRX_PERPENDICULAR, {sides[i], sides[i - 1]});
+        drawing.fix(*corners[0]);
+        drawing.fix(*sides[0]);
+
+        drawing.engine().evaluate();
+        drawing.engine().autodimension();
+        EXPECT_EQ(drawing.proposals.added.size(), 4u) << degrees;
+    }
 }
 
 TEST_F(proposals, are_limited_by_masks) {

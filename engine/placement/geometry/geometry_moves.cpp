@@ -123,14 +123,17 @@ bool fit_set(transform &motion, shape_pair set, bool rotate) {
 } // namespace
 
 nudge_amounts nudge_transform(double step, double factor, bool rotate, bool translate) {
-    const double growth = step + 1.0;
+    const bool goes_across = step > 1.0;
+    const double growth = goes_across ? step : step + 1.0;
     const double length = nudge_length() * factor;
 
     nudge_amounts nudge;
     if (rotate)
         nudge.motion.rotate_by_angle(nudge_radians * growth * nudge_turn_share * factor);
-    if (translate)
-        nudge.motion.translate(length * vector2{growth * nudge_x_share, (3.0 - growth) * nudge_y_share});
+    if (translate) {
+        const vector2 shift = length * vector2{growth * nudge_x_share, (3.0 - growth) * nudge_y_share};
+        nudge.motion.translate(goes_across ? shift.perpendicular() : shift);
+    }
     nudge.radius = length * growth * nudge_radius_share;
     nudge.minor_radius = length * growth * nudge_minor_radius_share;
     nudge.turns = nudge_radians / full_turn * growth * nudge_period_share;

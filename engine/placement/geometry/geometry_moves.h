@@ -26,7 +26,8 @@ struct nudge_amounts {
     double turns = 0.0; ///< a fraction of a curve's period; does not grow with the factor
 };
 
-/// Successive `step` numbers give displacements that are neither equal nor parallel.
+/// Different `step` numbers up to 1 give displacements that are neither equal nor parallel; those from 1 to 2
+/// give displacements across them.
 nudge_amounts nudge_transform(double step, double factor, bool rotate = true, bool translate = true);
 
 /// Displaces the shape and changes its sizes, to show which of its freedoms a solve leaves open.
