@@ -82,7 +82,10 @@ autodim_result autodimension(dimension_system_impl &instance) {
     // What can only move across its nudge seems to be held, and two parts that are nudged alike seem tied to
     // each other. So what is still loose in the end is searched once more with other nudges, unless the
     // application would be asked again about what it has refused.
-    for (const int round : {0, 1}) {
+    for (const int round : {0, 1, far_trial_round}) {
+        // With masks the application may have better dimensions in mind, for which it asks next.
+        if (round == far_trial_round && !masks.empty())
+            break;
         session.begin_round(round);
         if (!session.solve())
             return GRX_AUTODIM_ABORTED;

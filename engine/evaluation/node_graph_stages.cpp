@@ -248,7 +248,7 @@ void node_graph::enable_links() {
 }
 
 void node_graph::perturb_start(std::span<const member_record *const> isolated, double reach) {
-    if (kind_ == KIND_AUTODIMENSION)
+    if (kind_ == KIND_AUTODIMENSION && trial_round_ != far_trial_round)
         reach *= dimension_trial_reach;
     visited_set<g_node> left_alone;
     for (const member_record *member : isolated) {

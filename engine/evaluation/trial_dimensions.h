@@ -11,6 +11,10 @@ namespace sketch_solver {
 /// proportion.
 inline constexpr double dimension_trial_reach = 0.005;
 
+/// The last round of a search for dimensions, in which trials go all the way. It also finds a distance that
+/// is at its least, or that runs across a gentle slope: poor dimensions, but better than none.
+inline constexpr int far_trial_round = 2;
+
 class dimension_item;
 class g_node;
 class node_graph;
