@@ -162,7 +162,7 @@ public:
 
     // Dimensions on trial (node_graph_proposals.cpp)
 
-    /// Its last solve was an evaluation, and nothing has been edited since.
+    /// Its last solve was an evaluation, and nothing has been edited since. An undo may have been taken back.
     bool autodimension_ready() const;
     /// Solves afresh. The geometry goes on reading as drawn; the statuses wait to be reported. What the
     /// nudges of one round happen to move alike, those of the next tell apart.

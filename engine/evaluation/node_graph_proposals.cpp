@@ -18,7 +18,11 @@ double drift_of(const g_node &geometry, double size) {
 
 } // namespace
 
-bool node_graph::autodimension_ready() const { return state_ == STATE_EVALUATED && holds_evaluation_plan(); }
+bool node_graph::autodimension_ready() const {
+    // An undo and its redo may bring a solution back without its plan. All is planned anew here, so that does
+    // not matter.
+    return state_ == STATE_EVALUATED && (holds_evaluation_plan() || kind_ == KIND_NONE);
+}
 
 void node_graph::resolve_after_trial(evaluation_kind kind, int round) {
     const scoped_value purpose(fresh_kind_, kind);
