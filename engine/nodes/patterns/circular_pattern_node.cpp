@@ -29,6 +29,14 @@ struct shown_turn {
     /// Bearings from so near that the least inaccuracy of the drawing turns them, and those of geometry that
     /// the engine has only put where the drawing suggests it.
     bool is_blurred;
+    /// Of two lines, how far to the left of each the centre lies.
+    double first_offset = 0.0;
+    double second_offset = 0.0;
+
+    /// Whether that step turns the first line to the other side of the centre than the second is drawn on.
+    bool changes_sides(double step) const {
+        return std::cos(angle - steps * step) * first_offset * second_offset < 0.0;
+    }
 
     /// Of the steps that it allows, the one that is nearest to `estimate`.
     double step_near(double estimate) const {
@@ -47,34 +55,54 @@ std::vector<shown_turn> turns_shown_by(const circular_pattern_node &ring) {
             angle = bearing_change(pair, pattern.pattern_centre());
         double period = full_turn;
         if (!angle && !pair.first.is_point_or_circle()) {
-            const std::optional<bool> opposed =
-                is_at_centre ? std::nullopt : opposed_by_sides(pair, pattern.pattern_centre());
-            pair.opposed = opposed.value_or(false);
+            // Either may be drawn the other way round.
+            pair.opposed = false;
             angle = direction_change(pair);
-            period = opposed ? full_turn : half_turn;
+            period = half_turn;
         }
         const double sense = pair.steps < 0 ? -pattern.pattern_orientation() : pattern.pattern_orientation();
         const bool is_blurred = (is_at_centre && pair.first.is_point_or_circle()) ||
                                 spoke->hub_first_geometry()->is_temporary() ||
                                 spoke->hub_second_geometry()->is_temporary();
-        if (angle && pair.steps != 0)
-            turns.push_back({sense * *angle, std::abs(static_cast<double>(pair.steps)), period, is_blurred});
+        if (!angle || pair.steps == 0)
+            continue;
+        turns.push_back({sense * *angle, std::abs(static_cast<double>(pair.steps)), period, is_blurred});
+        // A proxy has the direction of a line, and not its place.
+        if (pair.first.kind == GRX_LINE && !pair.first.keeps_scale() && !pair.second.keeps_scale()) {
+            turns.back().first_offset = offset_from_line(pattern.pattern_centre(), pair.first);
+            turns.back().second_offset = offset_from_line(pattern.pattern_centre(), pair.second);
+        }
     }
     return turns;
 }
 
-double misfit(std::span<const shown_turn> turns, double step) {
-    double sum = 0.0;
-    for (const shown_turn &turn : turns)
-        sum += std::abs(std::remainder(turn.angle - turn.steps * step, turn.period));
-    return sum;
-}
+/// How badly a step suits the drawing.
+struct misfit {
+    double angles = 0.0; ///< by how much the instances would turn
+    double sides = 0.0;  ///< how far from the centre the lines lie that would change sides
+
+    misfit(std::span<const shown_turn> turns, double step) {
+        for (const shown_turn &turn : turns) {
+            angles += std::abs(std::remainder(turn.angle - turn.steps * step, turn.period));
+            if (turn.changes_sides(step))
+                sides += std::min(std::abs(turn.first_offset), std::abs(turn.second_offset));
+        }
+    }
+
+    /// Sides count only between steps that give all lines the same directions, as half a turn more does:
+    /// spokes that are drawn by hand miss the centre on either side by chance.
+    bool is_clearly_less_than(const misfit &other) const {
+        if (std::abs(angles - other.angles) < angular_resolution())
+            return 2.0 * sides + linear_resolution() < other.sides;
+        return 2.0 * angles + angular_resolution() < other.angles;
+    }
+};
 
 bool suits_better_in_other_sense(std::vector<shown_turn> turns, double step) {
-    const double as_it_is = misfit(turns, step);
+    const misfit as_it_is(turns, step);
     for (shown_turn &turn : turns)
         turn.angle = -turn.angle;
-    return misfit(turns, step) + angular_resolution() < as_it_is;
+    return misfit(turns, step).is_clearly_less_than(as_it_is);
 }
 
 /// Where the first copies have been deleted, the nearest that is left allows several steps. The others may
@@ -86,7 +114,7 @@ double step_that_fits(std::span<const shown_turn> turns, const shown_turn &neare
     for (int choice = 1; choice < most_choices && choice * interval < full_turn - angular_resolution();
          ++choice)
         if (const double other = reduce_to_full_turn(estimate + choice * interval);
-            2.0 * misfit(turns, other) + angular_resolution() < misfit(turns, best))
+            misfit(turns, other).is_clearly_less_than(misfit(turns, best)))
             best = other;
     return best;
 }
