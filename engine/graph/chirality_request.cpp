@@ -98,9 +98,19 @@ void keep_headings_between(const d_node &distance) {
             line->orientation = SIDE_POSITIVE + SIDE_NEGATIVE - line->orientation;
 }
 
-/// A ring about a given centre, which its distance from a pin sizes, has no mirror image to take. And a
-/// distance that has failed, as that of a pin within a ring that has become too small, would fail there as
-/// well. The other end then changes between inside and outside.
+/// Whether only `distance` can give `circle` its radius, as that of a ring about a given centre. A wheel gets
+/// it from the ground that it stands on. What an iteration solves together with the circle can follow it.
+bool is_sized_by(const d_node &distance, const g_node &circle) {
+    for (const link_end *end : circle.links.enabled())
+        if (end->dimension() != &distance && end->type() != GRX_CONCENTRIC &&
+            !(circle.group && end->far_node()->group == circle.group))
+            return false;
+    return circle.is_free_circle() && !circle.is_held();
+}
+
+/// A ring that its distance from a pin sizes has no mirror image to take. And a distance that has failed, as
+/// that of a pin within a ring that has become too small, would fail there as well. The other end then
+/// changes between inside and outside.
 bool turns_inside_out(const d_node &distance) {
     const g_node *circle = distance.first_end_node(), *other = distance.second_end_node();
     if (!circle->is_circle_kind())
@@ -109,7 +119,7 @@ bool turns_inside_out(const d_node &distance) {
         return false;
     const bool has_failed =
         distance.saved_state >= NOT_CONSISTENT_DIMENSIONS && distance.saved_state <= NOT_CONSISTENT_UNKNOWN;
-    return has_failed || (other->is_point() && circle->is_free_circle() && !circle->is_held());
+    return has_failed || (other->is_point() && is_sized_by(distance, *circle));
 }
 
 /// Help points tell on which side of a curved end the dimension acts, and that changes. Without them only the
