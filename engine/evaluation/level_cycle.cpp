@@ -176,8 +176,7 @@ bool level_cycle::release_scalable_link() {
 }
 
 bool level_cycle::take_apart() {
-    // These let all geometry give way together.
-    if (mode_ == GRX_RELAXATION_SOLVE || graph_.is_dragging())
+    if (graph_.gives_way_together())
         return false;
     // To search all that is left after each single cluster would take quadratic time.
     const int left = graph_.unresolved_list.count();

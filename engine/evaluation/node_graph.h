@@ -61,7 +61,6 @@ public:
     // State
 
     evaluation_state state() const { return state_; }
-    solve_mode solving_mode() const { return solve_mode_; }
     change_state changes() const { return changes_; }
     /// Evaluated twice in a row, with nothing changed then or since: solving again would give the same.
     bool is_at_rest() const;
@@ -533,7 +532,6 @@ private:
     int trial_round_ = 0;                        ///< each nudges in steps of its own
     evaluation_state state_ = STATE_NOT_EVALUATED;
     evaluation_state saved_state_ = STATE_NOT_EVALUATED; ///< before the last chain or undo
-    solve_mode solve_mode_ = GRX_STANDARD_SOLVE;
     change_state changes_ = CHANGES_UNKNOWN;
     change_state saved_changes_ = CHANGES_UNKNOWN; ///< what the last repeated evaluation found
     bool is_trial_complete_ = true;                ///< the last trial has found a place for every node

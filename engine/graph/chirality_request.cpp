@@ -43,8 +43,11 @@ bool has_own_length(const d_node &dimension) {
     return dimension.is_dimension_like() && !dimension.is_angular_type() && !dimension.value_end;
 }
 
-/// A point has no sides, so that an iteration takes whichever solution is near.
+/// A point has no sides, so that an iteration takes whichever solution is near. What a drag has iterated, the
+/// next solve may construct.
 bool is_iterated_between_points(const d_node &distance) {
+    if (distance.top_owner()->gives_way_together())
+        return false;
     const g_node *ends[] = {distance.first_end_node(), distance.second_end_node()};
     const auto is_iterated = [&distance](const g_node *end) {
         const solved_group_node *solved = end->group ? as_solved_group(*end->group) : nullptr;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/base/evaluation_state.h"
+#include "engine/base/operation_codes.h"
 #include "engine/base/transform.h"
 #include "engine/graph/node.h"
 
@@ -42,7 +43,10 @@ public:
     node_list chirality_requests{this}; ///< applied by the next evaluation
 
     evaluation_kind kind() const { return kind_; }
+    solve_mode solving_mode() const { return solve_mode_; }
     bool is_dragging() const { return kind_ == KIND_DRAG || kind_ == KIND_FULL_DRAG; }
+    /// Whether the plan lets all geometry give way together, and so iterates what others construct.
+    bool gives_way_together() const { return is_dragging() || solve_mode_ == GRX_RELAXATION_SOLVE; }
     /// Of the move that is running; empty outside one.
     std::span<const listed_move> moves() const { return moves_; }
 
@@ -75,6 +79,7 @@ protected:
     explicit graph_contents(serial_counters &serials) : serials_(serials) {}
 
     evaluation_kind kind_ = KIND_NONE;
+    solve_mode solve_mode_ = GRX_STANDARD_SOLVE;
     step_state step_state_ = STEP_NONE;
     bool all_done_ = true; ///< no node failed in the last pass over `resolved_list`
     std::span<const listed_move> moves_;
