@@ -501,6 +501,42 @@ TEST_F(solved_curves, loose_lines_stay_in_the_drawing_beside_the_offset_of_a_lin
         EXPECT_LT(loose->GetBegin().Norm(), 200);
 }
 
+/// Arcs of a parabola and a hyperbola, whose curves reach thousands beyond the drawing.
+class open_conics : public solved_curves {
+protected:
+    static constexpr std::array kinds{species::parabola, species::hyperbola};
+
+    /// About 10 large, with its middle at `apex`.
+    QEBQZConicBdH bow(species kind, const QEBQZMathPoint &apex, double angle) {
+        const QEBQZMathDirection axis(std::cos(angle), std::sin(angle));
+        if (kind == species::parabola) {
+            const auto made = make<QEBQZParabolaBd>();
+            made->Create(apex, 5, -1, 1, axis);
+            return made;
+        }
+        const auto made = make<QEBQZHyperbolaBd>();
+        made->Create(apex - 5 * QEBQZMathVector(axis), 5, 4, -1, 1, axis);
+        return made;
+    }
+
+    /// Its own size and that of the drawing are tens, the reach of the whole curve is thousands.
+    static void expect_in_the_drawing(const QEBQZCurveBdH &arc, const QEBQZMathPoint &around) {
+        EXPECT_TRUE(is_near(arc->GetBegin(), around, 100));
+        EXPECT_TRUE(is_near(arc->GetEnd(), around, 100));
+    }
+};
+
+TEST_F(open_conics, stay_in_the_drawing_when_they_turn) {
+    for (const species kind : kinds) {
+        const QEBQZConicBdH level = bow(kind, {10, 10}, 0.4), upright = bow(kind, {30, 10}, 0.7);
+        relate(Parallelism, level, horizontal());
+        relate(Perpendicularity, upright, horizontal());
+        ASSERT_EQ(solve(), S_OK);
+        expect_in_the_drawing(level, {10, 10});
+        expect_in_the_drawing(upright, {30, 10});
+    }
+}
+
 TEST_F(solved_curves, an_offset_that_a_change_would_destroy_fails_the_change) {
     const QEBQZCircleBdH round = circle(0, 0, 10);
     const QEBQZConstraintH radius = dimension(Radius, 10, round);

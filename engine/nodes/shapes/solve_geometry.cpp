@@ -6,6 +6,7 @@
 #include "engine/curves/curve_handle.h"
 #include "engine/curves/curve_point.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -230,6 +231,24 @@ parameter_range solve_geometry::parameter_limits() const { return application_pa
 
 bool solve_geometry::is_bounded() const { return application_parameter_limits().bounded; }
 
+bool solve_geometry::runs_on() const {
+    const parameter_range range = parameter_limits();
+    if (!range.bounded || range.lower >= -1.0 || range.upper <= 1.0)
+        return false;
+    // Other curves may have such a range as well, but their ends are nearer, or they do not get ever faster.
+    const double beyond_drawings = 0.01 * model_size();
+    const vector2 apex = evaluate(0.0, false).point;
+    const auto way_to = [&](double parameter) { return (evaluate(parameter, false).point - apex).length(); };
+    const auto is_far = [&](double end) {
+        return way_to(end) > std::max(beyond_drawings, 2.5 * way_to(0.5 * end));
+    };
+    return is_far(range.lower) && is_far(range.upper);
+}
+
+parameter_range solve_geometry::seen_range() const {
+    return runs_on() ? parameter_range{-1.0, 1.0, true} : parameter_limits();
+}
+
 double solve_geometry::period() const { return application_period(); }
 
 int solve_geometry::discontinuity_count() const { return application_discontinuity_count(); }
@@ -310,7 +329,7 @@ vector2 solve_geometry::position(bool current) const {
     case GRX_PARAMETRIC:
     case GRX_SPLINE:
     case GRX_OFFSET_OF_CURVE:
-        return evaluate(parameter_limits().lower, current).point;
+        return evaluate(seen_range().lower, current).point;
     case GRX_CIRCULAR_PATTERN:
         return pattern_centre(current);
     case GRX_OFFSET_OF_ELLIPSE:

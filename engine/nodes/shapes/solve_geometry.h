@@ -170,6 +170,12 @@ public:
     virtual vector2 curve_direction(bool current = true) const;
     virtual parameter_range parameter_limits() const;
     virtual bool is_bounded() const;
+    /// Whether the curve runs on to both sides, far beyond the drawing, as a parabola and a hyperbola do.
+    /// Their parameter counts from the apex.
+    bool runs_on() const;
+    /// The stretch that shows where the curve lies, how large it is and how it is turned: all of it, but of a
+    /// curve that runs on only what lies within a unit of the apex.
+    parameter_range seen_range() const;
     virtual double period() const;
     virtual int discontinuity_count() const;
     virtual curve_discontinuity discontinuity_data(int index, discontinuity_side side,

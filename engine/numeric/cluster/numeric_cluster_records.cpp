@@ -58,7 +58,7 @@ void member_record::set_reference_point() {
     // Somewhere amid the curve, and at no simple share of its range, where a closed one may be back at its
     // start.
     constexpr double share_of_range = 0.69827;
-    const parameter_range range = base.parameter_limits();
+    const parameter_range range = base.seen_range();
     vars.reference_point = 0.5 * (base.evaluate(range.lower).point +
                                   base.evaluate(std::lerp(range.lower, range.upper, share_of_range)).point);
 }

@@ -29,7 +29,7 @@ void add_positions(g_node &geometry, std::vector<vector2> &positions) {
     if (geometry.has_position_kind() || geometry.is_line())
         positions.push_back(shape.position());
     if (geometry.is_ellipse_like()) {
-        const parameter_range range = shape.parameter_limits();
+        const parameter_range range = shape.seen_range();
         positions.push_back(shape.evaluate(range.lower).point);
         positions.push_back(shape.evaluate(range.upper).point);
     }

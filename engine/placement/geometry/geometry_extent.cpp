@@ -18,7 +18,7 @@ void add_square(bounding_box &box, vector2 centre, double half_side) {
 
 void add_curve_samples(bounding_box &box, const solve_geometry &curve) {
     constexpr int pieces = 4;
-    const parameter_range range = curve.parameter_limits();
+    const parameter_range range = curve.seen_range();
     for (int sample = 0; sample <= pieces; ++sample) {
         const vector2 place =
             curve.evaluate(range.lower + (range.upper - range.lower) * sample / pieces).point;
