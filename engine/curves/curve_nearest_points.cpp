@@ -14,19 +14,19 @@ namespace sketch_solver {
 
 namespace {
 
-param_result or_start(param_result result, double start) {
-    if (!result.found() && result.status != root_status::at_limit)
-        result.first.value = start;
-    return result;
+/// What a search answers: the root, or else the end against which it ran, or else its start. The end of a
+/// curve that runs on is no answer, since it lies far outside the drawing.
+param_result or_start(const param_result &result, double first_start, double second_start = 0.0) {
+    const auto is_astray = [](const searched_parameter &end) {
+        return end.stopped_at != END_NONE && end.curve->runs_on();
+    };
+    if (result.has_end() && !is_astray(result.first) && !is_astray(result.second))
+        return result;
+    return {root_status::no_descent, {result.first.curve, first_start}, {result.second.curve, second_start}};
 }
 
 param_result search_from(double first_start, double second_start, pair_functor &functor) {
-    param_result result = root_finder_2d(functor).solve(first_start, second_start);
-    if (!result.found() && result.status != root_status::at_limit) {
-        result.first.value = first_start;
-        result.second.value = second_start;
-    }
-    return result;
+    return or_start(root_finder_2d(functor).solve(first_start, second_start), first_start, second_start);
 }
 
 double way_along(const searched_parameter &end, double start) {

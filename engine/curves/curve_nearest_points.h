@@ -1,7 +1,8 @@
 #pragma once
 
 // Feet, tangent points and nearest points on an ellipse or any other curve, each the one that is reached from
-// a start. A search that fails answers its start, or the end of the curve against which it ran.
+// a start. A search that fails answers its start, or the end of the curve against which it ran, unless that
+// curve runs on far beyond the drawing.
 
 #include "engine/curves/foot_and_crossing_functors.h"
 #include "engine/curves/param_result.h"

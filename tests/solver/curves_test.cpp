@@ -537,6 +537,38 @@ TEST_F(open_conics, stay_in_the_drawing_when_they_turn) {
     }
 }
 
+TEST_F(open_conics, keep_a_distance_in_the_drawing) {
+    for (const species kind : kinds) {
+        // Nowhere in the drawing do they run along the line.
+        const QEBQZConicBdH beside_line = bow(kind, {0, 30}, 0.001), beside_spline = bow(kind, {0, 80}, 0.5);
+        const QEBQZSplineBdH wave = spline({{-20, 100}, {0, 90}, {20, 100}, {40, 95}});
+        dimension(Distance, 25, horizontal(), beside_line);
+        dimension(Distance, 5, wave, beside_spline);
+        ASSERT_EQ(solve(), S_OK);
+        expect_in_the_drawing(beside_line, {0, 30});
+        expect_in_the_drawing(beside_spline, {0, 80});
+    }
+}
+
+TEST_F(open_conics, are_met_far_beyond_the_ends_of_an_arc) {
+    const QEBQZConicBdH arc = bow(species::parabola, {0, 0}, 0);
+    relate(Reference, arc);
+    const QEBQZCartesianPointH on_curve = point(181, 30);
+    relate(Coincidence, on_curve, arc);
+    const QEBQZLineBdH tangent = line({100, -22}, {150, -27});
+    relate(Tangency, tangent, arc);
+    ASSERT_EQ(solve(), S_OK);
+
+    // On y^2 = 5 x, which a line y = slope x + height touches where slope * height = 5 / 4.
+    const QEBQZMathPoint place = on_curve->GetPoint();
+    EXPECT_TRUE(is_near(place, {180, 30}, 2));
+    EXPECT_NEAR(place.GetY() * place.GetY(), 5 * place.GetX(), 1e-4);
+    const QEBQZMathPoint begin = tangent->GetBegin(), end = tangent->GetEnd();
+    const double slope = (end.GetY() - begin.GetY()) / (end.GetX() - begin.GetX());
+    EXPECT_TRUE(is_near(begin, {100, -22}, 2));
+    EXPECT_NEAR(slope * (begin.GetY() - slope * begin.GetX()), 1.25, 1e-5);
+}
+
 TEST_F(solved_curves, an_offset_that_a_change_would_destroy_fails_the_change) {
     const QEBQZCircleBdH round = circle(0, 0, 10);
     const QEBQZConstraintH radius = dimension(Radius, 10, round);
