@@ -201,7 +201,7 @@ void relation_search::SearchDirection() {
         const int relation = SpecialAngle(QEBQZLineBdH(line), axis->GetHorizontal(), _angular_tolerance);
         const QEBQZElementH along =
             relation == RELATION_PARALLEL ? axis->GetHorizontal() : axis->GetVertical();
-        if (relation != RELATION_NONE &&
+        if (relation != RELATION_NONE && is_live(along) &&
             _fit.take({Parallelism, {&_fit.body_of(line), &_fit.body_of(along)}}))
             QEBQZConstraintFactory::Create(line->GetWorkSet(), line, along, NULL_element, Parallelism);
     }

@@ -566,5 +566,14 @@ TEST_F(deduction, leaves_offsets_to_their_sources) {
                         end->Type() != QEBQZOffsetCurveBd_Type);
 }
 
+TEST_F(deduction, levels_lines_though_the_axis_has_lost_one_of_its_own) {
+    vertical()->SetProtection(0);
+    vertical().Erase();
+    QEBListValQEBQZGeometryH drawn{line({0, 0}, {40, 0.1}), line({50, 0}, {50.1, 40})};
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance, DEDUCE_DIRECTIONS),
+              S_OK);
+    EXPECT_EQ(count(QEBQZParallel_Type), 1);
+}
+
 } // namespace
 } // namespace sketch_solver::testing_host
