@@ -79,7 +79,7 @@ bool has_ends(const QEBQZCurveBdH &curve, double tolerance) {
     const bool is_offset = is_a(curve, QEBQZOffsetCurveBd_Type);
     const double apart = curve->GetBegin().DistanceTo(curve->GetEnd());
     return !((is_offset || is_bounded_ellipse(curve)) && apart <= tolerance) &&
-           !(is_offset && apart >= QEBQZTolerance::GetModelSize());
+           !(is_offset && apart >= beyond_drawings());
 }
 
 /// Answers the points that it has made.

@@ -5,7 +5,6 @@
 #include "model/QEBQZCircleBd.h"
 #include "model/QEBQZLineBd.h"
 #include "model/QEBQZSet.h"
-#include "model/QEBQZTolerance.h"
 #include "model/host_view.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/QEBQZConstraintManager.h"
@@ -52,11 +51,9 @@ void undo_unless_taken(void *geometry, HRESULT status) {
 /// Amid what is drawn of the line. The engine judges there on which side of another line it lies: far along
 /// its support, where the origin may be, a slight turn of either would decide that.
 double drawn_param(const QEBQZLineBd &line) {
-    // A limit that is not given lies about this far out.
-    const double beyond_drawings = QEBQZTolerance::GetInfinite() / 2;
     double low, high;
     line.GetParamExtents(&low, &high);
-    const bool has_low_end = low > -beyond_drawings, has_high_end = high < beyond_drawings;
+    const bool has_low_end = low > -beyond_drawings(), has_high_end = high < beyond_drawings();
     if (has_low_end != has_high_end)
         return has_low_end ? low : high;
     return (low + high) / 2;

@@ -90,7 +90,7 @@ auto drawing_fit::add(const QEBQZElementH &element, double slack) -> body & {
         return *known->second;
     body own{element, simple_shape::of(element)};
     const simple_shape &drawn = own.shape;
-    const bool is_endless = (drawn.b - drawn.a).length() >= QEBQZTolerance::GetModelSize();
+    const bool is_endless = (drawn.b - drawn.a).length() >= beyond_drawings();
     if (is_endless || !is_live(element) || (slack > 0 && !takes_motion(as<QEBQZGeometry>(element))))
         slack = 0;
 

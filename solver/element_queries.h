@@ -3,6 +3,7 @@
 // Questions about elements that may be null, erased or of any kind.
 
 #include "model/QEBQZElement.h"
+#include "model/QEBQZTolerance.h"
 
 #include <array>
 #include <optional>
@@ -44,6 +45,9 @@ inline bool is_constraint(const QEBQZObjectH &element) { return is_kind_of(eleme
 inline bool is_solved_geometry(const QEBQZObjectH &element) {
     return is_point_or_curve(element) || is_kind_of(element, QEBQZSet_Type);
 }
+
+/// A limit that is not given lies farther out than this.
+inline double beyond_drawings() { return QEBQZTolerance::GetInfinite() / 2; }
 
 inline bool is_relimitation(QEB2DCstType type) {
     return type == QEB2DCstType::RelimitBegin || type == QEB2DCstType::RelimitEnd;

@@ -575,5 +575,21 @@ TEST_F(deduction, levels_lines_though_the_axis_has_lost_one_of_its_own) {
     EXPECT_EQ(count(QEBQZParallel_Type), 1);
 }
 
+TEST_F(deduction, takes_what_is_long_for_no_endless_line) {
+    QEBQZSplineBdH arch;
+    arch.Create(model);
+    for (const QEBQZCartesianPointH &control : {point(0, 0), point(6000, 500), point(12000, 0)})
+        arch->Append(control, {}, 0, nullptr);
+    arch->Compute();
+    const QEBQZOffsetCurveBdH beside = offset(arch);
+    const QEBQZLineBdH rail = line({0, -100}, {12000, -90});
+    QEBListValQEBQZGeometryH drawn{beside, rail};
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance,
+                                         DEDUCE_LIMITS | DEDUCE_DIRECTIONS),
+              S_OK);
+    EXPECT_FALSE(QEBQZConstraintIterator::Find(beside, RelimitEnd).IsNull());
+    EXPECT_FALSE(QEBQZConstraintIterator::Find(horizontal(), rail, Parallelism).IsNull());
+}
+
 } // namespace
 } // namespace sketch_solver::testing_host
