@@ -116,12 +116,12 @@ bool is_settled(const QEBQZGeometryH &geometry) {
     return !is_free(geometry) || geometry->GetDiagnostic() == QEB2DCstDiag::WellDefined;
 }
 
-/// Whether an open curve begins and ends on a line, but does not go on from an end of it. To touch the line
-/// as well would flatten the curve.
-bool rests_on(const QEBQZElementH &curve, const QEBQZElementH &line, double tolerance) {
-    if (!is_bounded_curve(curve) || !is_bounded_line(line))
+/// Whether an open free-form curve begins and ends on a line, but does not go on from an end of it. To touch
+/// the line as well would flatten the curve.
+bool rests_on(const drawing_fit::body &curve, const drawing_fit::body &line, double tolerance) {
+    if (!curve.is_free_form || !is_bounded_line(line.element))
         return false;
-    const QEBQZCurveBd &own = as<QEBQZCurveBd>(curve), &edge = as<QEBQZCurveBd>(line);
+    const QEBQZCurveBd &own = as<QEBQZCurveBd>(curve.element), &edge = as<QEBQZCurveBd>(line.element);
     const auto is_on_edge = [&](const QEBQZMathPoint &end) {
         double foot = 0;
         return edge.GetSupport()->EvalDistance(end, foot) <= tolerance &&
@@ -234,7 +234,7 @@ bool relation_search::SearchPair(const geometry_list &partners) {
 bool relation_search::Relate(drawing_fit::body &target, drawing_fit::body &partner) {
     const QEBQZElementH &first = target.element, &second = partner.element;
     if (!target.is_known() || !partner.is_known()) {
-        if (rests_on(first, second, _tolerance) || rests_on(second, first, _tolerance))
+        if (rests_on(target, partner, _tolerance) || rests_on(partner, target, _tolerance))
             return false;
         _manager.DeducePair(_tolerance, _angular_tolerance, first, second);
         // Before, no constraint joined the two.

@@ -1,3 +1,4 @@
+#include "model/QEBQZEllipseBd.h"
 #include "model/QEBQZOffsetCurveBd.h"
 #include "model/QEBQZSplineBd.h"
 #include "tests/solver/host_sketch.h"
@@ -589,6 +590,20 @@ TEST_F(deduction, takes_what_is_long_for_no_endless_line) {
               S_OK);
     EXPECT_FALSE(QEBQZConstraintIterator::Find(beside, RelimitEnd).IsNull());
     EXPECT_FALSE(QEBQZConstraintIterator::Find(horizontal(), rail, Parallelism).IsNull());
+}
+
+TEST_F(deduction, lays_the_axis_of_a_half_ellipse_along_its_base) {
+    QEBQZEllipseBdH dome;
+    dome.Create(model);
+    dome->Create({0, 0}, 30, 20, 0, QEBPI, QEBQZMathDirection(1, 0.001));
+    const QEBQZLineBdH base = line({-50, 0}, {50, 0});
+    relate(Reference, base);
+    QEBListValQEBQZGeometryH drawn{dome};
+    EXPECT_EQ(editor().DeduceConstraints({base}, {}, drawn, &tolerance, &angular_tolerance, DEDUCE_PAIRS),
+              S_OK);
+    EXPECT_FALSE(QEBQZConstraintIterator::Find(dome, base, Parallelism).IsNull());
+    EXPECT_NEAR(dome->GetDirection().GetY(), 0, 1e-9);
+    EXPECT_NEAR(dome->GetMinorRadius(), 20, 1e-6);
 }
 
 } // namespace
