@@ -30,9 +30,20 @@ bool meet_by_chance(const drawing_fit::body &first, const drawing_fit::body &sec
     return (first.only_shapes_curves && second.is_curve()) || (second.only_shapes_curves && first.is_curve());
 }
 
-/// Two offsets lie to each other as their sources do, and follow these.
-bool are_offsets(const drawing_fit::body &first, const drawing_fit::body &second) {
-    return is_a(first.element, QEBQZOffsetCurveBd_Type) && is_a(second.element, QEBQZOffsetCurveBd_Type);
+/// The curve that an offset comes from, also through other offsets.
+QEBQZElementH source_of(QEBQZElementH curve) {
+    while (is_a(curve, QEBQZOffsetCurveBd_Type)) {
+        QEBQZCurveBdH source;
+        as<QEBQZOffsetCurveBd>(curve).GetCurve(source);
+        curve = source;
+    }
+    return curve;
+}
+
+/// Two offsets of curves that meet lie to each other as these do, and follow them.
+bool follow_sources(const QEBQZElementH &first, const QEBQZElementH &second, double tolerance) {
+    return is_a(first, QEBQZOffsetCurveBd_Type) && is_a(second, QEBQZOffsetCurveBd_Type) &&
+           QEBQZConstraintAnalysis::Measure(Distance, source_of(first), source_of(second)) <= tolerance;
 }
 
 /// Turns the line `from` onto `to`, and takes its first point along.
@@ -68,7 +79,8 @@ bool drawing_fit::are_apart(const body &first, const body &second) const {
 
 bool drawing_fit::may_relate(body &first, body &second) const {
     if (!first.is_known() || !second.is_known())
-        return !meet_by_chance(first, second) && !are_offsets(first, second) && !are_apart(first, second);
+        return !meet_by_chance(first, second) && !are_apart(first, second) &&
+               !follow_sources(first.element, second.element, tolerance_);
     return !first.is_repeated && !second.is_repeated &&
            std::ranges::any_of(pair_relations, [&](QEB2DCstType type) {
                return is_nearly_drawn({type, {&first, &second}});

@@ -52,10 +52,10 @@ protected:
         return controls;
     }
 
-    QEBQZOffsetCurveBdH offset(const QEBQZCurveBdH &source) {
+    QEBQZOffsetCurveBdH offset(const QEBQZCurveBdH &source, double distance = 3) {
         QEBQZOffsetCurveBdH made;
         made.Create(model);
-        EXPECT_EQ(made->Create(source, 3, 1), S_OK);
+        EXPECT_EQ(made->Create(source, distance, 1), S_OK);
         return made;
     }
 
@@ -604,6 +604,29 @@ TEST_F(deduction, lays_the_axis_of_a_half_ellipse_along_its_base) {
     EXPECT_FALSE(QEBQZConstraintIterator::Find(dome, base, Parallelism).IsNull());
     EXPECT_NEAR(dome->GetDirection().GetY(), 0, 1e-9);
     EXPECT_NEAR(dome->GetMinorRadius(), 20, 1e-6);
+}
+
+TEST_F(deduction, lets_the_offsets_of_two_holes_touch) {
+    const QEBQZCircleBdH left = circle(0, 0, 22), right = circle(30.05, 40, 22);
+    const QEBQZOffsetCurveBdH around_left = offset(left), around_right = offset(right);
+    QEBListValQEBQZGeometryH drawn{around_left, around_right, left, right};
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance, DEDUCE_PAIRS), S_OK);
+    EXPECT_FALSE(QEBQZConstraintIterator::Find(around_left, around_right, Tangency).IsNull());
+    EXPECT_NEAR(left->GetCenter().DistanceTo(right->GetCenter()), left->GetRadius() + right->GetRadius() + 6,
+                1e-6);
+}
+
+TEST_F(deduction, ties_no_offsets_where_their_sources_meet) {
+    // They are listed before their sources, which nothing relates yet.
+    const QEBQZLineBdH edge = line({0, 0}, {40.05, 0.04});
+    const QEBQZCircleBdH corner = circle(0, 0, 0);
+    corner->Create({40, 10.05}, 9.98, -QEBPIBY2, 0, {1, 0});
+    QEBListValQEBQZGeometryH drawn{offset(edge, -3), offset(corner, -3), edge, corner};
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance,
+                                         DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+              S_OK);
+    EXPECT_TRUE(QEBQZConstraintIterator::Find(drawn[1], drawn[2], Tangency).IsNull());
+    EXPECT_FALSE(QEBQZConstraintIterator::Find(edge, corner, Tangency).IsNull());
 }
 
 } // namespace
