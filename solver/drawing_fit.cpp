@@ -5,6 +5,7 @@
 #include "model/QEBQZCircleBd.h"
 #include "model/QEBQZMathTransformation.h"
 #include "model/QEBQZOffsetCurveBd.h"
+#include "model/QEBQZTolerance.h"
 #include "solver/QEBQZConstraintAnalysis.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/element_queries.h"
@@ -64,27 +65,39 @@ QEBQZMathTransformation motion_between(const simple_shape &from, const simple_sh
 bool drawing_fit::is_nearly_drawn(const relation &given) const {
     if (is_directional(given.type) && given.ends[0]->direction == given.ends[1]->direction)
         return false;
-    if (given.type == Coincidence && meet_by_chance(*given.ends[0], *given.ends[1]))
+    if (given.type == Coincidence && meet_by_chance(*given.ends[0], *given.ends[1]) &&
+        !is_meant_to_meet(given))
         return false;
     const auto gaps = drawn_gaps(given);
     return gaps && std::ranges::all_of(*gaps, [&](double gap) { return std::abs(gap) <= tolerance_; });
 }
 
-/// A line that ends is not thought of beyond its ends.
+bool drawing_fit::is_meant_to_meet(const relation &given) const {
+    const auto gaps = drawn_gaps(given);
+    return gaps && !are_apart(*given.ends[0], *given.ends[1]) && std::ranges::all_of(*gaps, [](double gap) {
+               return std::abs(gap) <= QEBQZTolerance::GetResolution();
+           });
+}
+
 bool drawing_fit::are_apart(const body &first, const body &second) const {
     const QEBQZMathVector margin(tolerance_, tolerance_);
     const QEBQZMathBox around_first(first.extent.GetLow() - margin, first.extent.GetHigh() + margin);
-    return (first.is_free_form || second.is_free_form) && !around_first.IsIntersecting(second.extent);
+    return !around_first.IsIntersecting(second.extent);
 }
 
 bool drawing_fit::may_relate(body &first, body &second) const {
-    if (!first.is_known() || !second.is_known())
-        return !meet_by_chance(first, second) && !are_apart(first, second) &&
+    if (!first.is_known() || !second.is_known()) {
+        const bool only_touch = first.is_free_form || second.is_free_form;
+        return !meet_by_chance(first, second) && !(only_touch && are_apart(first, second)) &&
                !follow_sources(first.element, second.element, tolerance_);
-    return !first.is_repeated && !second.is_repeated &&
-           std::ranges::any_of(pair_relations, [&](QEB2DCstType type) {
-               return is_nearly_drawn({type, {&first, &second}});
-           });
+    }
+    if (first.is_repeated || second.is_repeated)
+        return false;
+    relation tried{Coincidence, {&first, &second}};
+    return std::ranges::any_of(pair_relations, [&](QEB2DCstType type) {
+        tried.type = type;
+        return is_nearly_drawn(tried);
+    });
 }
 
 auto drawing_fit::relate(body &first, body &second) -> std::optional<relation> {

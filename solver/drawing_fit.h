@@ -109,9 +109,11 @@ private:
 
     enum class verdict { fits, implied, impossible };
     verdict judge(const relation &wanted);
-    /// Two that only a contact could relate.
+    /// As far as they are drawn: a line is not thought of beyond its ends.
     bool are_apart(const body &first, const body &second) const;
     bool is_nearly_drawn(const relation &given) const;
+    /// What would lie near by chance is drawn so to the last digit.
+    bool is_meant_to_meet(const relation &given) const;
     std::vector<std::pair<body *, body *>> contacts(body &first, body &second);
     body *joint_of(body &first, body &second);
     void turn_together(const body &first, const body &second);

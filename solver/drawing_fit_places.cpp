@@ -192,7 +192,10 @@ void drawing_fit::add_existing(const QEBQZConstraint &constraint) {
 }
 
 auto drawing_fit::drawn_gaps(const relation &given) const -> std::optional<gap_array> {
-    const auto shape = [&](int i) { return given.ends[i] ? given.ends[i]->shape : simple_shape(); };
+    const simple_shape none;
+    const auto shape = [&](int i) -> const simple_shape & {
+        return given.ends[i] ? given.ends[i]->shape : none;
+    };
     return gaps_of(given.type, shape(0), shape(1), shape(2), tolerance_ / angular_tolerance_);
 }
 

@@ -629,5 +629,25 @@ TEST_F(deduction, ties_no_offsets_where_their_sources_meet) {
     EXPECT_FALSE(QEBQZConstraintIterator::Find(edge, corner, Tangency).IsNull());
 }
 
+TEST_F(deduction, ties_a_point_of_a_spline_to_the_line_on_which_it_is_drawn) {
+    // The fourth lies on what would be the continuation of the line, and the third near the other line.
+    const QEBQZCartesianPointH controls[] = {point(0, 10), point(10, 0), point(20, -10), point(30, 0),
+                                             point(40, 12)};
+    QEBQZSplineBdH wave;
+    wave.Create(model);
+    QEBListValQEBQZGeometryH drawn{wave};
+    for (const QEBQZCartesianPointH &control : controls) {
+        wave->Append(control, {}, 0, nullptr);
+        drawn.Append(control);
+    }
+    wave->Compute();
+    const QEBQZLineBdH edge = line({-10, 0}, {20, 0}), beside = line({0, -10.1}, {20, -10.1});
+    drawn.Append(edge);
+    drawn.Append(beside);
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance, DEDUCE_PAIRS), S_OK);
+    EXPECT_FALSE(QEBQZConstraintIterator::Find(controls[1], edge, Coincidence).IsNull());
+    EXPECT_EQ(count(QEBQZCoincident_Type), 1);
+}
+
 } // namespace
 } // namespace sketch_solver::testing_host
