@@ -116,6 +116,12 @@ bool is_settled(const QEBQZGeometryH &geometry) {
     return !is_free(geometry) || geometry->GetDiagnostic() == QEB2DCstDiag::WellDefined;
 }
 
+/// Members of one set.
+bool move_as_one(const QEBQZGeometryH &first, const QEBQZGeometryH &second) {
+    const QEBQZElementH set = active_set_of(first);
+    return !set.IsNull() && set == active_set_of(second);
+}
+
 /// Whether an open free-form curve begins and ends on a line, but does not go on from an end of it. To touch
 /// the line as well would flatten the curve.
 bool rests_on(const drawing_fit::body &curve, const drawing_fit::body &line, double tolerance) {
@@ -158,9 +164,9 @@ public:
     bool SearchPair(const geometry_list &partners);
     /// What is left to the solver then is exactness.
     void Redraw() { _fit.redraw(); }
-    /// The fit does not know what free-form curves can take. Erases the contacts with them that say too much
-    /// since the last solve, and answers whether there were any.
-    bool DropUnsoundContacts();
+    /// The fit does not know what free-form curves and sets can take. Erases the relations with them that say
+    /// too much since the last solve, and answers whether there were any.
+    bool DropUnsoundProposals();
 
 private:
     bool Relate(drawing_fit::body &target, drawing_fit::body &partner);
@@ -169,7 +175,7 @@ private:
     const geometry_list &_targets;
     const double _tolerance, _angular_tolerance;
     drawing_fit _fit;
-    std::vector<QEBQZConstraintH> _proposed; ///< by the engine, where the fit does not know the geometry
+    std::vector<QEBQZConstraintH> _proposed; ///< by the engine
 };
 
 HRESULT relation_search::SearchTriples(const geometry_list &thirds) {
@@ -225,7 +231,7 @@ bool relation_search::SearchPair(const geometry_list &partners) {
             if (const QEBQZGeometryH &partner = partners[p];
                 _fit.may_relate(own, *bodies[p - 1]) && partner != target && is_live(partner) &&
                 is_live(target) && !(target_is_settled && is_settled(partner)) &&
-                !QEBQZConstraintIterator::AreConstrained(target, partner))
+                !QEBQZConstraintIterator::AreConstrained(target, partner) && !move_as_one(target, partner))
                 has_found = Relate(own, *bodies[p - 1]) || has_found;
     }
     return has_found;
@@ -233,7 +239,10 @@ bool relation_search::SearchPair(const geometry_list &partners) {
 
 bool relation_search::Relate(drawing_fit::body &target, drawing_fit::body &partner) {
     const QEBQZElementH &first = target.element, &second = partner.element;
-    if (!target.is_known() || !partner.is_known()) {
+    // The fit holds the members of a set, but the engine can move the set as a whole.
+    const bool moves_as_set = !target.may_move && !partner.may_move &&
+                              !(active_set_of(first).IsNull() && active_set_of(second).IsNull());
+    if (!target.is_known() || !partner.is_known() || moves_as_set) {
         if (rests_on(target, partner, _tolerance) || rests_on(partner, target, _tolerance))
             return false;
         _manager.DeducePair(_tolerance, _angular_tolerance, first, second);
@@ -257,14 +266,14 @@ bool relation_search::Relate(drawing_fit::body &target, drawing_fit::body &partn
     return true;
 }
 
-bool relation_search::DropUnsoundContacts() {
-    const auto is_unsound = [](const QEBQZConstraintH &contact) {
-        return is_live(contact) && (contact->GetDiagnostic() == QEB2DCstDiag::OverDefined ||
-                                    contact->GetDiagnostic() == QEB2DCstDiag::NotConsistent);
+bool relation_search::DropUnsoundProposals() {
+    const auto is_unsound = [](const QEBQZConstraintH &proposal) {
+        return is_live(proposal) && (proposal->GetDiagnostic() == QEB2DCstDiag::OverDefined ||
+                                     proposal->GetDiagnostic() == QEB2DCstDiag::NotConsistent);
     };
     const auto unsound = std::ranges::partition(_proposed, std::not_fn(is_unsound));
-    for (QEBQZConstraintH &contact : unsound)
-        contact.Erase();
+    for (QEBQZConstraintH &proposal : unsound)
+        proposal.Erase();
     const bool has_any = !unsound.empty();
     _proposed.erase(unsound.begin(), unsound.end());
     return has_any;
@@ -332,7 +341,7 @@ HRESULT QEBQZEditor::DeduceConstraints(const QEBListValQEBQZGeometryH &reference
             status = with_notices_held(self._manager, [&](QEBQZConstraintManager &) {
                 search.Redraw();
                 HRESULT solved = self.Evaluate(staying, 1, QEB2DSolvingMode::Standard);
-                while (solved == S_FALSE && search.DropUnsoundContacts())
+                while (solved == S_FALSE && search.DropUnsoundProposals())
                     solved = self.Evaluate(staying, 1, QEB2DSolvingMode::Standard);
                 return solved;
             });

@@ -184,8 +184,9 @@ void drawing_fit::add_existing(const QEBQZConstraint &constraint) {
     }
     // What it does is not known here, so all that it touches stays. But a free curve, like a spline at the
     // end of a line, goes along with what is loose.
-    const bool can_follow = std::ranges::any_of(
-        given.ends, [](const body *end) { return end && !end->is_known() && is_free(end->element); });
+    const bool can_follow = std::ranges::any_of(given.ends, [](const body *end) {
+        return end && !end->is_known() && is_bounded_curve(end->element) && is_free(end->element);
+    });
     for (body *end : given.ends)
         if (end && (!can_follow || end->element->GetDiagnostic() == QEB2DCstDiag::WellDefined))
             hold(*end);

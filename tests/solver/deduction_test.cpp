@@ -1,5 +1,6 @@
 #include "model/QEBQZEllipseBd.h"
 #include "model/QEBQZOffsetCurveBd.h"
+#include "model/QEBQZSet.h"
 #include "model/QEBQZSplineBd.h"
 #include "tests/solver/host_sketch.h"
 
@@ -647,6 +648,41 @@ TEST_F(deduction, ties_a_point_of_a_spline_to_the_line_on_which_it_is_drawn) {
     EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance, DEDUCE_PAIRS), S_OK);
     EXPECT_FALSE(QEBQZConstraintIterator::Find(controls[1], edge, Coincidence).IsNull());
     EXPECT_EQ(count(QEBQZCoincident_Type), 1);
+}
+
+TEST_F(deduction, moves_a_rigid_set_as_one) {
+    // The holes of a flange are drawn a little off two others, which are as far apart or not quite.
+    for (const double apart : {40.0, 39.9}) {
+        const double y = 1000 * (40 - apart);
+        const QEBQZCircleBdH left = circle(0.1, y + 0.05, 5), right = circle(40.1, y + 0.05, 5);
+        QEBQZSetH flange;
+        flange.Create(model);
+        flange->AddGeometry(left);
+        flange->AddGeometry(right);
+        const QEBQZCircleBdH below_left = circle(0, y, 3), below_right = circle(apart, y, 3);
+        relate(Reference, below_left);
+        relate(Reference, below_right);
+        QEBListValQEBQZGeometryH drawn{left, right};
+        EXPECT_EQ(editor().DeduceConstraints({below_left, below_right}, {}, drawn, &tolerance,
+                                             &angular_tolerance, DEDUCE_PAIRS),
+                  S_OK);
+        EXPECT_NEAR(left->GetCenter().DistanceTo(right->GetCenter()), 40, 1e-6);
+        EXPECT_TRUE(is_near(left->GetCenter(), {0, y}));
+    }
+}
+
+TEST_F(deduction, bends_no_set_whose_lines_are_nearly_level_and_upright) {
+    const QEBQZLineBdH lower = line({0, 0}, {40, 0.4}), upright = line({60, 0}, {60, 40});
+    QEBQZSetH frame;
+    frame.Create(model);
+    frame->AddGeometry(lower);
+    frame->AddGeometry(upright);
+    QEBListValQEBQZGeometryH drawn{lower, upright};
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance,
+                                         DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+              S_OK);
+    EXPECT_NEAR((lower->GetEnd() - lower->GetBegin()) * (upright->GetEnd() - upright->GetBegin()), 16, 1e-6);
+    EXPECT_EQ(count(QEBQZConstraint_Type), 2); // They tie the two to their set.
 }
 
 } // namespace
