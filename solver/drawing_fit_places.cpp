@@ -183,8 +183,9 @@ void drawing_fit::add_existing(const QEBQZConstraint &constraint) {
         return;
     }
     // What it does is not known here, so all that it touches stays. But a free curve, like a spline at the
-    // end of a line, goes along with what is loose.
-    const bool can_follow = std::ranges::any_of(given.ends, [](const body *end) {
+    // end of a line, goes along with what is loose. It may not turn along, since its direction may be given.
+    const bool turns = type == Parallelism || type == Perpendicularity || type == Angle;
+    const bool can_follow = !turns && std::ranges::any_of(given.ends, [](const body *end) {
         return end && !end->is_known() && is_bounded_curve(end->element) && is_free(end->element);
     });
     for (body *end : given.ends)

@@ -685,5 +685,20 @@ TEST_F(deduction, bends_no_set_whose_lines_are_nearly_level_and_upright) {
     EXPECT_EQ(count(QEBQZConstraint_Type), 2); // They tie the two to their set.
 }
 
+TEST_F(deduction, contradicts_no_given_angle) {
+    QEBQZEllipseBdH leaning;
+    leaning.Create(model);
+    leaning->Create({0, 100}, 30, 20, QEBQZMathDirection(std::cos(0.01), std::sin(0.01)));
+    dimension(Angle, 0.01, horizontal(), leaning);
+    const QEBQZLineBdH beside = line({-30, 140}, {30, 140.6});
+    relate(Parallelism, beside, leaning);
+    ASSERT_EQ(solve(), S_OK);
+    QEBListValQEBQZGeometryH drawn{beside};
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance,
+                                         DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+              S_OK);
+    EXPECT_EQ(count(QEBQZParallel_Type), 1);
+}
+
 } // namespace
 } // namespace sketch_solver::testing_host
