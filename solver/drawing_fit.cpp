@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 #include <utility>
 
 namespace sketch_solver {
@@ -204,12 +205,12 @@ void drawing_fit::turn_together(const body &first, const body &second) {
 
 // ==== Moving ====
 
-void drawing_fit::settle(double stiffness_of_radii) {
+void drawing_fit::settle(const std::vector<double> &stiffness) {
     // The first step goes along tangents, and the others mend what it misses.
     constexpr int most_steps = 4;
     constexpr double settled = 1e-7; // of the tolerance
     for (int step = 0; step < most_steps; ++step) {
-        solve_anew(stiffness_of_radii);
+        solve_anew(stiffness);
         if (follow_places() <= settled * tolerance_)
             break;
     }
@@ -219,14 +220,28 @@ void drawing_fit::redraw() {
     // What has been solved since is more exact than these places.
     if (std::exchange(redrawn_, relations_.size()) == relations_.size())
         return;
-    // As in any solve, a radius changes only where nothing else can. But then a circle that is to touch two
-    // nearly parallel edges may slide far along them.
+    // As in any solve, a radius changes only where nothing else can.
     constexpr double firm = 1e3;
-    settle(firm);
-    if (std::ranges::any_of(coordinates_, [](const coordinate &own) {
-            return std::abs(own.present - own.drawn) > farthest * own.slack;
-        }))
-        settle(1);
+    std::vector<double> stiffness(coordinates_.size(), 1.0);
+    for (const body &own : bodies_)
+        if (own.radius >= 0)
+            stiffness[own.radius] = firm;
+    settle(stiffness);
+
+    // But then a circle that is to touch two nearly parallel edges may slide far along them. In all that
+    // hangs together with it, the radii give way like the rest.
+    const std::vector<int> groups = places_.groups();
+    std::unordered_set<int> sliding;
+    for (std::size_t i = 0; i < coordinates_.size(); ++i)
+        if (const coordinate &own = coordinates_[i]; std::abs(own.present - own.drawn) > farthest * own.slack)
+            sliding.insert(groups[i]);
+    if (!sliding.empty()) {
+        for (std::size_t i = 0; i < coordinates_.size(); ++i)
+            if (sliding.contains(groups[i]))
+                stiffness[i] = 1;
+        settle(stiffness);
+    }
+
     for (const body &own : bodies_)
         // What hangs on a point that is lost has no place here either, and is left to the solver.
         if (own.may_move && is_live(own.element) && own.shape.a.is_finite() && own.shape.b.is_finite()) {

@@ -102,10 +102,10 @@ private:
     gap_array present_gaps(const relation &given) const;
     std::array<equation, 3> equations_of(const relation &given);
     void count(relation given);
-    void solve_anew(double stiffness_of_radii);
+    void solve_anew(const std::vector<double> &stiffness);
     /// Answers how far anything has moved.
     double follow_places();
-    void settle(double stiffness_of_radii);
+    void settle(const std::vector<double> &stiffness);
 
     enum class verdict { fits, implied, impossible };
     verdict judge(const relation &wanted);

@@ -77,7 +77,7 @@ drawing_fit::drawing_fit(const QEBListValQEBQZGeometryH &movable, const QEBListV
     std::vector<relation> existing = std::exchange(relations_, {});
     // By then it shows which points are on both curves.
     std::ranges::stable_partition(existing, [](const relation &given) { return given.type != Tangency; });
-    solve_anew(1);
+    solve_anew(std::vector(coordinates_.size(), 1.0));
     for (relation &given : existing) {
         if (given.type == Tangency)
             given.ends[2] = joint_of(*given.ends[0], *given.ends[1]);
@@ -254,11 +254,7 @@ void drawing_fit::count(relation given) {
 }
 
 /// With equations that are made for the present places.
-void drawing_fit::solve_anew(double stiffness_of_radii) {
-    std::vector<double> stiffness(coordinates_.size(), 1.0);
-    for (const body &own : bodies_)
-        if (own.radius >= 0)
-            stiffness[own.radius] = stiffness_of_radii;
+void drawing_fit::solve_anew(const std::vector<double> &stiffness) {
     places_ = elastic_places(stiffness);
 
     std::vector<equation> all;
@@ -289,7 +285,7 @@ double drawing_fit::follow_places() {
 
 void drawing_fit::update() {
     follow_places();
-    solve_anew(1);
+    solve_anew(std::vector(coordinates_.size(), 1.0));
     // So seldom that all updates together cost little more than the last.
     next_update_ = relations_.size() + relations_.size() / 16;
 }

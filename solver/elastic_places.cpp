@@ -74,4 +74,12 @@ std::vector<double> elastic_places::likeliest() const {
     return result;
 }
 
+/// Behind its diagonal element, each row begins with the next unknown of its group.
+std::vector<int> elastic_places::groups() const {
+    std::vector<int> result(triangle_.size());
+    for (int i = static_cast<int>(result.size()) - 1; i >= 0; --i)
+        result[i] = triangle_[i].size() > 1 ? result[triangle_[i][1].first] : i;
+    return result;
+}
+
 } // namespace sketch_solver

@@ -24,6 +24,8 @@ public:
     /// From now on the sum has this value.
     void fix(terms sum, double value);
     std::vector<double> likeliest() const;
+    /// A number for each unknown. Those that equations tie together, also through others, have the same.
+    std::vector<int> groups() const;
 
 private:
     std::vector<terms> triangle_; ///< each row from its diagonal element on

@@ -700,5 +700,18 @@ TEST_F(deduction, contradicts_no_given_angle) {
     EXPECT_EQ(count(QEBQZParallel_Type), 1);
 }
 
+TEST_F(deduction, keeps_the_radius_of_a_wheel_though_another_would_slide) {
+    // The other is to touch two nearly parallel edges.
+    const QEBQZLineBdH floor = line({0, 0}, {1100, 0}), lid = line({1000, 20}, {1100, 20.06});
+    const QEBQZCircleBdH wheel = circle(50, 10.05, 10), other = circle(1050, 10.01, 9.99);
+    QEBListValQEBQZGeometryH drawn{wheel, other};
+    EXPECT_EQ(
+        editor().DeduceConstraints({floor, lid}, {}, drawn, &tolerance, &angular_tolerance, DEDUCE_PAIRS),
+        S_OK);
+    EXPECT_EQ(count(QEBQZTangent_Type), 3);
+    EXPECT_NEAR(wheel->GetRadius(), 10, 1e-6);
+    EXPECT_TRUE(is_near(other->GetCenter(), {1050, 10}, tolerance));
+}
+
 } // namespace
 } // namespace sketch_solver::testing_host
