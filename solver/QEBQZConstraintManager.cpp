@@ -147,17 +147,16 @@ QEBQZConstraintManager::~QEBQZConstraintManager() {
         return;
     _model->SetConstraintManager(nullptr);
 
-    // The elements are touched only when the engine has gone, since losing a node can erase another element.
-    // Its reports also name the members of inner work sets.
-    std::vector<QEBQZElementH> &elements = _orphans.emplace();
-    _engine.reset();
-    for (QEBQZWorkSetIterator member(_model); member();)
-        if (QEBQZElementH element = member.key(); element->GetNode())
-            elements.push_back(std::move(element));
+    std::vector<QEBQZElementH> elements;
+    for_each_member(_model, [&](const QEBQZElementH &element) {
+        if (element->GetNode())
+            elements.push_back(element);
+    });
     for (const QEBQZElementH &element : elements)
         element->QEBQZElement::SetNode(nullptr);
-    // Only now what a lost node entails: a host that hears of an erasure may open the next editor, which must
-    // find no dead node and keeps those that it makes.
+    _engine.reset();
+    // Only now what a lost node entails, which may be the erasure of another element: a host that hears of it
+    // may open the next editor, which must find no dead node and keeps those that it makes.
     for (const QEBQZElementH &element : elements)
         if (!element->GetNode())
             element->SetNode(nullptr);
@@ -235,8 +234,6 @@ void QEBQZConstraintManager::ErasedNode(node_type, void *node, void *application
     QEBQZElement *element = element_of(application);
     if (!manager || !element || element->GetNode() != node)
         return;
-    if (manager->_orphans)
-        return manager->_orphans->push_back(element);
     element->SetNode(nullptr);
     // A dimension goes with any geometry that it names, such as the line along which it is measured. It
     // still drives the sketch.
@@ -342,8 +339,7 @@ void QEBQZConstraintManager::Add(const QEBQZElementH &element, reach extent) {
 }
 
 void QEBQZConstraintManager::AddWorkSet(const QEBQZWorkSetH &work_set) {
-    for (QEBQZWorkSetIterator member(work_set); member();)
-        Add(member.key(), ALONE);
+    for_each_member(work_set, [this](const QEBQZElementH &member) { Add(member, ALONE); });
 }
 
 void QEBQZConstraintManager::NoteOutsideDirection(const QEBQZElementH &constraint) {
@@ -376,20 +372,19 @@ void QEBQZConstraintManager::UpdateNodes() {
         _nodes_ready = true;
         std::vector<QEBQZGeometryH> procedural;
         _refused.clear();
-        for (QEBQZWorkSetIterator member(_model); member();) {
-            const QEBQZElementH element = member.key();
+        for_each_member(_model, [&](const QEBQZElementH &element) {
             if (!element->IsAlive()) // The host is calling from inside its erasure.
-                continue;
+                return;
             UpdateNode(element);
             if (!element->IsAlive()) {
                 _nodes_ready = false;
-                continue;
+                return;
             }
             if (element->WantsNode())
                 _refused.push_back(element);
             if (element->GetNode() && is_bounded_curve(element) && as<QEBQZGeometry>(element).IsProcedural())
                 procedural.push_back(element);
-        }
+        });
         _procedural_curves.replace(procedural);
         // A line may just have entered.
         RenewOutdatedDirections();

@@ -226,8 +226,6 @@ private:
     std::vector<outside_direction> _outside_directions;
     bool _occupied = false;
     std::deque<std::function<void()>> _waiting_changes;
-    /// Only while the engine is being deleted: the elements whose nodes it has reported.
-    std::optional<std::vector<QEBQZElementH>> _orphans;
 
     /// The geometry that has not taken its result of the last evaluation.
     std::vector<QEBQZElementH> _refusers;

@@ -90,13 +90,12 @@ bool keeps_inner_constraints(const std::vector<QEBQZGeometryH> &group,
 class directed_ties {
 public:
     explicit directed_ties(const QEBQZModelH &model) {
-        for (QEBQZWorkSetIterator member(model); member();) {
-            const QEBQZElementH element = member.key();
+        for_each_member(model, [this](const QEBQZElementH &element) {
             if (!element->HasNode() || !is_constraint(element))
-                continue;
+                return;
             if (const auto &dimension = as<QEBQZConstraint>(element); is_live(dimension.GetDirection()))
                 _tied.insert({dimension.GetDirection().Get(), dimension.GetElem1().Get()});
-        }
+        });
     }
 
     bool holds(const QEBQZGeometryH &geometry) const { return _tied.contains(geometry.Get()); }

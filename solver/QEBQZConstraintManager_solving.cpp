@@ -86,22 +86,21 @@ void QEBQZConstraintManager::Solve(const node_array &listed, bool again, solve_m
 }
 
 void QEBQZConstraintManager::MarkRedrawn() {
-    for (QEBQZWorkSetIterator member(_model); member();)
-        if (const QEBQZElementH geometry = member.key();
-            geometry->GetTimeStamp() > _left_at && geometry->HasNode() && !is_constraint(geometry))
+    for_each_member(_model, [this](const QEBQZElementH &geometry) {
+        if (geometry->GetTimeStamp() > _left_at && geometry->HasNode() && !is_constraint(geometry))
             _engine->changed_g(node_of<g_node>(*geometry.Get()), CHANGED_UNTIL_RE_EVALUATE);
+    });
 }
 
 bool QEBQZConstraintManager::HasFailedConstraint(result_reading reading) {
     bool failed = false;
-    for (QEBQZWorkSetIterator member(_model); member();) {
-        const QEBQZElementH element = member.key();
+    for_each_member(_model, [&](const QEBQZElementH &element) {
         if (!element->HasNode())
-            continue;
+            return;
         if (reading == READ_DIAGNOSTICS)
             element->UpdateDiagnostic(_engine.get());
         failed = failed || (has_failed(*element.Get()) && is_constraint(element));
-    }
+    });
     return failed;
 }
 
@@ -116,11 +115,11 @@ void QEBQZConstraintManager::WithdrawDiagnostics(const std::vector<QEBQZElementH
         if (is_live(constraint) && constraint->GetDiagnostic() == QEB2DCstDiag::WellDefined)
             constraint->SetDiagnostic(QEB2DCstDiag::NotConsistent);
 
-    for (QEBQZWorkSetIterator member(_model); member();)
-        if (const QEBQZElementH element = member.key();
-            element->GetDiagnostic() == QEB2DCstDiag::WellDefined && element->HasNode() &&
+    for_each_member(_model, [](const QEBQZElementH &element) {
+        if (element->GetDiagnostic() == QEB2DCstDiag::WellDefined && element->HasNode() &&
             is_constraint(element))
             element->SetDiagnostic(QEB2DCstDiag::NotChanged);
+    });
 }
 
 bool QEBQZConstraintManager::ComputeCurve(const QEBQZGeometryH &curve) {
@@ -145,11 +144,11 @@ bool QEBQZConstraintManager::FollowGeometry() {
             all_follow = false;
     };
     // A procedural curve may depend on the limits of its parents, and its own depend on its shape.
-    for (QEBQZWorkSetIterator member(_model); member();)
-        if (const QEBQZElementH element = member.key();
-            (element->IsKindOf(QEBQZRelimit_Type) || element->IsA(QEBQZMidPoint_Type)) &&
+    for_each_member(_model, [&](const QEBQZElementH &element) {
+        if ((element->IsKindOf(QEBQZRelimit_Type) || element->IsA(QEBQZMidPoint_Type)) &&
             element->GetNode() && !is_procedural(as<QEBQZConstraint>(element).GetElem1()))
             synchronize(element);
+    });
     for (const QEBQZGeometryH &curve : _procedural_curves.in_order()) {
         if (ComputeCurve(curve) && would_leave_constraints(*curve.Get()))
             SetUndoRequest(curve);
@@ -316,9 +315,9 @@ HRESULT QEBQZConstraintManager::GetConstraintBalance(int &geometry_freedoms, int
 HRESULT QEBQZConstraintManager::NotOverDefinedWorkSet() const {
     if (!IsOpen())
         return E_INVALIDARG;
-    for (QEBQZWorkSetIterator member(_model); member();)
-        if (const QEBQZElementH element = member.key();
-            element->GetDiagnostic() == QEB2DCstDiag::OverDefined && is_constraint(element))
-            return E_FAIL;
-    return S_OK;
+    bool is_over_defined = false;
+    for_each_member(_model, [&](const QEBQZElementH &element) {
+        is_over_defined |= element->GetDiagnostic() == QEB2DCstDiag::OverDefined && is_constraint(element);
+    });
+    return is_over_defined ? E_FAIL : S_OK;
 }

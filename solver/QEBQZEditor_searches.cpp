@@ -285,9 +285,10 @@ HRESULT QEBQZEditor::DeduceConstraints(const double *tolerance, const double *an
     if (!_manager->IsOpen())
         return E_INVALIDARG;
     geometry_list all;
-    for (QEBQZWorkSetIterator member(_manager->GetWorkSet()); member();)
-        if (is_point_or_curve(member.key()))
-            all.Append(member.key());
+    for_each_member(_manager->GetWorkSet(), [&](const QEBQZElementH &member) {
+        if (is_point_or_curve(member))
+            all.Append(member);
+    });
     return DeduceConstraints({}, {}, all, tolerance, angular_tolerance, DEDUCE_LIMITS | DEDUCE_DIRECTIONS);
 }
 

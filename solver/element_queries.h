@@ -2,8 +2,8 @@
 
 // Questions about elements that may be null, erased or of any kind.
 
-#include "model/QEBQZElement.h"
 #include "model/QEBQZTolerance.h"
+#include "model/QEBQZWorkSet.h"
 
 #include <array>
 #include <optional>
@@ -59,6 +59,19 @@ bool takes_motion(const QEBQZGeometry &geometry);
 
 /// Moves the geometry by itself. The curve that an arc lies on is not its own, and gets its own motion.
 void apply_own_motion(QEBQZGeometry &geometry, QEBQZMathTransformation &motion);
+
+/// Visits what lies in a work set and in the work sets within it. One that is created meanwhile is visited
+/// too; erasing the one that is being visited skips the rest of its work set.
+template <class Visitor>
+void for_each_member(const QEBQZWorkSetH &work_set, const Visitor &visit) {
+    for (QEBQZWorkSetIterator member(work_set); member();) {
+        const QEBQZElementH element = member.key();
+        visit(element);
+        // Most members have a node, which a work set never has.
+        if (!element->HasNode() && element->IsKindOf(QEBQZWorkSet_Type))
+            for_each_member(element, visit);
+    }
+}
 
 /// False when either is null.
 bool in_same_model(const QEBQZObjectH &first, const QEBQZObjectH &second);

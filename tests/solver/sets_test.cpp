@@ -182,5 +182,55 @@ TEST_F(host_set, can_lie_in_a_section) {
     EXPECT_EQ(inner->AddGeometry(point(1, 1)), S_OK);
 }
 
+TEST_F(host_sketch, solves_what_lies_in_a_section_with_the_rest) {
+    QEBQZSectionH outer, section;
+    outer.Create(model);
+    section.Create(outer);
+    const auto relate_inside = [&](QEB2DCstType type, const QEBQZElementH &first, const QEBQZElementH &second,
+                                   double *value = nullptr) {
+        return QEBQZConstraintFactory::Create(section, first, second, {}, type, value);
+    };
+    QEBQZLineBdH line;
+    line.Create(section);
+    line->SetEndPoints({0, 0}, {50, 0});
+    const QEBQZCartesianPointH begin = point(0, 0), end = point(50, 0);
+    relate_inside(RelimitBegin, line, begin);
+    relate_inside(RelimitEnd, line, end);
+    double value = 60;
+    const QEBQZConstraintH length = relate_inside(Length, line, {}, &value);
+    const auto expect_length = [&](double expected) {
+        EXPECT_NEAR(line->GetBegin().DistanceTo(line->GetEnd()), expected, 1e-6);
+        EXPECT_EQ(length->GetDiagnostic(), WellDefined);
+    };
+
+    EXPECT_EQ(solve(), S_OK);
+    expect_length(60);
+    EXPECT_EQ(change(length, 70), S_OK);
+    expect_length(70);
+    EXPECT_EQ(editor().SetGroup({end}, 0), S_OK);
+    EXPECT_EQ(drag_by(0, 20), S_OK);
+    EXPECT_TRUE(is_near(line->GetEnd(), end->GetPoint()));
+    expect_length(70);
+
+    value = 80;
+    const QEBQZConstraintH contradiction = relate_inside(Distance, begin, end, &value);
+    EXPECT_EQ(solve(), S_FALSE);
+    EXPECT_EQ(contradiction->GetDiagnostic(), OverDefined);
+    EXPECT_EQ(editor().NotOverDefinedWorkSet(), E_FAIL);
+    open_editor.reset();
+    EXPECT_FALSE(line->GetNode() || length->GetNode());
+}
+
+TEST_F(host_sketch, finds_the_relations_of_what_lies_in_a_section) {
+    QEBQZSectionH section;
+    section.Create(model);
+    QEBQZLineBdH level;
+    level.Create(section);
+    level->SetEndPoints({0, 0}, {50, 0});
+    EXPECT_EQ(editor().DeduceConstraints(nullptr, nullptr), S_OK);
+    for (const QEB2DCstType found : {RelimitBegin, RelimitEnd, Parallelism})
+        EXPECT_FALSE(QEBQZConstraintIterator::Find(level, found).IsNull());
+}
+
 } // namespace
 } // namespace sketch_solver::testing_host
