@@ -413,11 +413,6 @@ void QEBQZConstraintManager::JoinOwnSet(const QEBQZElementH &geometry) {
 }
 
 void QEBQZConstraintManager::CarryParents() {
-    const auto set_of = [this](const QEBQZGeometry &geometry) {
-        g_node *set = nullptr;
-        _engine->get_s_of_g(node_of<g_node>(geometry), &set, nullptr);
-        return set;
-    };
     std::vector<QEBQZGeometryH> parents;
     std::unordered_map<const QEBQZGeometry *, g_node *> set_for;
     // Each before the curves that it is itself computed from.
@@ -425,7 +420,7 @@ void QEBQZConstraintManager::CarryParents() {
         if (!is_live(curve) || !curve->HasNode())
             continue;
         const auto carried = set_for.find(curve.Get());
-        g_node *set = carried != set_for.end() ? carried->second : set_of(*curve.Get());
+        g_node *set = carried != set_for.end() ? carried->second : set_of(*_engine, *curve.Get());
         for (const QEBQZGeometryH &parent : tied_parents(*curve.Get())) {
             if (!parent->HasNode() ||
                 !QEBQZConstraintIterator::Find(parent, QEB2DCstType::SetDependence).IsNull())
@@ -438,7 +433,7 @@ void QEBQZConstraintManager::CarryParents() {
         }
     }
     for (const QEBQZGeometryH &parent : parents)
-        if (g_node *set = set_for.at(parent.Get()); set != set_of(*parent.Get())) {
+        if (g_node *set = set_for.at(parent.Get()); set != set_of(*_engine, *parent.Get())) {
             _engine->move_to_set(node_of<g_node>(*parent.Get()), set);
             _model->MarkForRebuild();
         }

@@ -140,6 +140,13 @@ void switch_supports(const std::vector<QEBQZGeometryH> &curves, support_switch m
             curve->Regenerate(nullptr, mode);
 }
 
+/// A line arrives wherever it lies on its target, and could not take its set along itself. So that is moved
+/// in its place.
+g_node *moved_body(const dimension_system &engine, const QEBQZGeometryH &geometry) {
+    g_node *set = is_bounded_line(geometry) ? set_of(engine, *geometry.Get()) : nullptr;
+    return set ? set : node_of<g_node>(*geometry.Get());
+}
+
 /// The arguments of one `move_and_evaluate`: arrays that run side by side.
 class engine_move {
 public:
@@ -172,10 +179,11 @@ private:
 /// Listed geometry, each with a motion and perhaps new radii, sorted by who moves it.
 class listed_moves {
 public:
-    listed_moves(const QEBListValQEBQZGeometryH &geometries, QEBQZMathTransformation *transformations,
-                 const double *major_radii, const double *minor_radii)
-        : _geometries(geometries), _transformations(transformations), _major_radii(major_radii),
-          _minor_radii(minor_radii) {}
+    listed_moves(const dimension_system &engine, const QEBListValQEBQZGeometryH &geometries,
+                 QEBQZMathTransformation *transformations, const double *major_radii,
+                 const double *minor_radii)
+        : _engine(engine), _geometries(geometries), _transformations(transformations),
+          _major_radii(major_radii), _minor_radii(minor_radii) {}
 
     /// False when one of the motions is refused. With `again` the engine moves all.
     bool sort(const QEBQZModelH &model, bool again) {
@@ -216,12 +224,13 @@ private:
             return false;
         if (!is_rigid)
             _reshaped.push_back(geometry);
-        _for_engine.add(node_of<g_node>(*geometry.Get()),
+        _for_engine.add(moved_body(_engine, geometry),
                         is_rigid ? _transformations[i] : QEBQZMathTransformation(), entry(_major_radii, i),
                         entry(_minor_radii, i));
         return true;
     }
 
+    const dimension_system &_engine;
     const QEBListValQEBQZGeometryH &_geometries;
     QEBQZMathTransformation *_transformations;
     const double *_major_radii;
@@ -240,6 +249,8 @@ bool contradicts(m_and_e_result answer, HRESULT status) {
 /// Gathers what a drag takes hold of, each geometry once.
 class group_collector {
 public:
+    explicit group_collector(const dimension_system &engine) : _engine(engine) {}
+
     /// A procedural curve is dragged by its parents, and a set by its members.
     void add(const QEBQZGeometryH &geometry, bool with_ends) {
         if (!QEBQZConstraintManager::IsMovable(geometry))
@@ -265,6 +276,10 @@ public:
         const bool hangs_on_one_end = is_bounded_line(geometry) && held_ends == 1 && free_ends == 1;
         if (!hangs_on_one_end)
             append(geometry);
+        // A line arrives wherever it lies on its target, and could not pull its set along itself.
+        if (is_bounded_line(geometry) && set_of(_engine, *geometry.Get()))
+            if (const QEBQZElementH set = active_set_of(geometry); is_live(set))
+                add_members(as<QEBQZSet>(set));
     }
 
     const QEBListValQEBQZGeometryH &members() const { return _members; }
@@ -289,6 +304,7 @@ private:
             _members.Append(geometry);
     }
 
+    const dimension_system &_engine;
     QEBListValQEBQZGeometryH _members;
     std::unordered_set<const QEBQZGeometry *> _seen;
 };
@@ -360,7 +376,7 @@ HRESULT QEBQZConstraintManager::Transform(const QEBListValQEBQZGeometryH &geomet
 
     return Run([&, geometries] {
         // Sort the list first, so that a refusal finds nothing moved.
-        listed_moves moves(geometries, transformations, major_radii, minor_radii);
+        listed_moves moves(*_engine, geometries, transformations, major_radii, minor_radii);
         if (!moves.sort(_model, again))
             return E_INVALIDARG;
         if (!again)
@@ -413,7 +429,7 @@ HRESULT QEBQZConstraintManager::SetGroup(const QEBListValQEBQZGeometryH &geometr
 
     return Run([&] {
         DropGroup();
-        group_collector collector;
+        group_collector collector(*_engine);
         for (const QEBQZGeometryH &geometry : geometries)
             collector.add(geometry, with_ends);
         _group.members = collector.members();

@@ -18,6 +18,14 @@ Node *node_of(const QEBQZElement &element) {
     return element.HasNode() ? static_cast<Node *>(element.GetNode()) : nullptr;
 }
 
+/// The set with which the engine moves the geometry; null when there is none.
+inline g_node *set_of(const dimension_system &engine, const QEBQZElement &geometry) {
+    g_node *set = nullptr;
+    if (geometry.HasNode())
+        engine.get_s_of_g(node_of<g_node>(geometry), &set, nullptr);
+    return set;
+}
+
 /// The node of a geometry, which is made first if it is wanted. Null for a geometry that is null or erased.
 inline g_node *updated_node_of(const QEBQZObjectH &geometry, dimension_system *engine) {
     if (!is_live(geometry))

@@ -122,6 +122,11 @@ void node_graph::assign_statuses() {
 /// get.
 node_graph::verdict node_graph::apply_results(report_basis basis, bool keeps_sides) {
     for_each_parameter([](p_node &parameter) { parameter.catch_up(); });
+    // What solves a line leaves open where it lies along itself. In a set it goes with the others.
+    sweep_geometry([](g_node &geometry) {
+        if (const g_node *set = geometry.owning_set(); set && geometry.is_line() && !geometry.is_held())
+            geometry.store_current_transform(set->current_transform());
+    });
     derive_public_statuses();
 
     // Taking one network back can break a connection that has passed already. Each round but the last leaves

@@ -182,6 +182,50 @@ TEST_F(host_set, can_lie_in_a_section) {
     EXPECT_EQ(inner->AddGeometry(point(1, 1)), S_OK);
 }
 
+TEST_F(host_sketch, a_set_goes_along_with_its_lines) {
+    const QEBQZLineBdH loose = line({0, 0}, {0, 10}), tied = side(point(5, 0), point(15, 0));
+    QEBQZSetH set;
+    set.Create(model);
+    set->AddGeometry(loose);
+    set->AddGeometry(tied);
+    ASSERT_EQ(solve(), S_OK);
+    QEBQZMathPoint corner(0, 0);
+    for (const QEBListValQEBQZGeometryH &dragged :
+         {QEBListValQEBQZGeometryH{loose}, QEBListValQEBQZGeometryH{tied},
+          QEBListValQEBQZGeometryH{loose, tied}})
+        for (const QEB2DSolvingMode mode : {Standard, MinimumMove, Relaxation}) {
+            ASSERT_EQ(editor().SetGroup(dragged, 0), S_OK);
+            QEBQZMathTransformation motion(QEBQZMathVector(2, 3));
+            EXPECT_EQ(editor().Transform(motion, mode, nullptr), S_OK);
+            corner = corner + QEBQZMathVector(2, 3);
+            EXPECT_TRUE(is_near(loose->GetBegin(), corner));
+            EXPECT_TRUE(is_near(loose->GetEnd(), corner + QEBQZMathVector(0, 10)));
+            // Its own end points may stay behind on it.
+            EXPECT_NEAR(tied->GetBegin().GetY(), corner.GetY(), 1e-6);
+        }
+}
+
+TEST_F(host_sketch, a_line_moves_with_its_set_until_it_is_taken_out) {
+    const QEBQZLineBdH upright = line({0, 0}, {0, 10});
+    const QEBQZCartesianPointH beside = point(5, 5);
+    QEBQZSetH set;
+    set.Create(model);
+    set->AddGeometry(upright);
+    set->AddGeometry(beside);
+    dimension(Distance, 15, beside, point(20, 5));
+    ASSERT_EQ(solve(), S_OK);
+    QEBQZMathTransformation motion(QEBQZMathVector(2, 3));
+    EXPECT_EQ(editor().Transform({upright}, &motion, nullptr, nullptr, Standard, 0), S_OK);
+    EXPECT_TRUE(is_near(upright->GetBegin(), {2, 3}));
+    EXPECT_TRUE(is_near(beside->GetPoint(), {7, 8}));
+
+    ASSERT_EQ(editor().RemoveFromSet(set, upright), S_OK);
+    ASSERT_EQ(editor().SetGroup({upright}, 0), S_OK);
+    EXPECT_EQ(drag_by(-2, 0), S_OK);
+    EXPECT_NEAR(upright->GetBegin().GetX(), 0, 1e-6);
+    EXPECT_TRUE(is_near(beside->GetPoint(), {7, 8}));
+}
+
 TEST_F(host_sketch, solves_what_lies_in_a_section_with_the_rest) {
     QEBQZSectionH outer, section;
     outer.Create(model);

@@ -277,6 +277,8 @@ dimension &sketch::add(dimension_type_code type, std::vector<geometry *> ends, d
 }
 
 geometry &sketch::fix(geometry &toggled) {
+    // While a line was fixed, its set could slide along it.
+    note_place_in_set(toggled);
     toggled.fixed_at = toggled.fixed_at ? std::nullopt : std::optional<figure>(toggled);
     engine_->fix(toggled.handle);
     return toggled;

@@ -52,7 +52,11 @@ figure place_with_set(const geometry &member, const figure &frame) {
 double departure_from_set(const geometry &member) {
     if (member.erased || !member.set || member.set->erased)
         return 0.0;
-    return std::max(difference(member, place_with_set(member, *member.set)) - member.rounding, 0.0);
+    const figure place = place_with_set(member, *member.set);
+    // A set may slide along a fixed line; every other line is carried as an application draws it.
+    const double shifted =
+        member.kind == GRX_LINE && !member.fixed_at ? (member.position - place.position).length() : 0.0;
+    return std::max(std::max(difference(member, place), shifted) - member.rounding, 0.0);
 }
 
 geometry &sketch::add_set(geometry_type_code kind, const std::vector<geometry *> &members, std::string name) {
