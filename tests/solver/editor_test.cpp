@@ -64,6 +64,37 @@ TEST_F(triangle, with_a_radius_that_the_model_refuses_is_taken_back) {
     EXPECT_EQ(solve(), S_FALSE) << "asking again does not make it a success";
 }
 
+TEST_F(moving, keeps_the_length_of_a_segment_that_turns_by_a_right_angle) {
+    const std::function<void(const QEBQZLineBdH &)> ways_to_turn[] = {
+        [this](const QEBQZLineBdH &segment) { relate(Parallelism, segment, vertical()); },
+        [this](const QEBQZLineBdH &segment) { relate(Perpendicularity, horizontal(), segment); },
+        [this](const QEBQZLineBdH &segment) { dimension(Angle, QEBPIBY2, horizontal(), segment); }};
+    for (const double rise : {0.0, 0.7})
+        for (const int again : {0, 1})
+            for (const auto &turn : ways_to_turn) {
+                const auto segment = side(point(10, 5), point(50, 5 + rise));
+                ASSERT_EQ(solve(), S_OK);
+                const double length = segment->GetBegin().DistanceTo(segment->GetEnd());
+                turn(segment);
+                EXPECT_EQ(editor().Evaluate({}, again, MinimumMove), S_OK);
+                EXPECT_NEAR(segment->GetBegin().GetX(), segment->GetEnd().GetX(), 1e-6);
+                EXPECT_NEAR(segment->GetBegin().DistanceTo(segment->GetEnd()), length, 1e-6);
+            }
+}
+
+TEST_F(moving, moves_little_although_something_elsewhere_cannot_turn) {
+    const QEBQZLineBdH level = line({200, 0}, {210, 0}), upright = line({200, 0}, {200, 10});
+    relate(Reference, level);
+    relate(Reference, upright);
+    relate(Parallelism, level, upright);
+    const auto low = point(95, 5), high = point(90, 60), beside = point(150, 70);
+    relate(Parallelism, side(low, high), vertical());
+    side(high, beside);
+    editor().Evaluate({}, 0, MinimumMove);
+    EXPECT_NEAR(low->GetPoint().GetX(), high->GetPoint().GetX(), 1e-6);
+    EXPECT_TRUE(is_near(beside->GetPoint(), {150, 70}));
+}
+
 TEST_F(moving, keeps_the_ends_of_a_half_circle_apart) {
     // The centre gives way, although the end alone could pass it and leave the arc no width.
     const auto centre = point(19.5, 0), end = point(21, 0), start = point(18, 0);
