@@ -4,6 +4,7 @@
 #include "host/curve_meetings.h"
 #include "model/QEBQZCartesianPoint.h"
 #include "model/QEBQZCircle.h"
+#include "model/QEBQZConic.h"
 #include "model/QEBQZLine.h"
 #include "model/QEBQZNewtonFunction.h"
 #include "model/QEBQZTolerance.h"
@@ -106,6 +107,18 @@ std::vector<double> turning_samples(const QEBQZCurve &curve, const QEBQZMathDire
     return params.empty() ? std::vector{samples.param(0), samples.param(last)} : params;
 }
 
+/// A parabola and a hyperbola run on for thousands. Nobody measures so far from a drawn arc, or from its
+/// apex, that neither the arc is as long nor a drawing as large.
+bool is_far_beyond_arc(const operand &curve, double param) {
+    double low = 0, high = 0;
+    if (!curve.support->IsKindOf(QEBQZConic_Type) || FAILED(curve.curve->GetParamExtents(&low, &high)))
+        return false;
+    const double size_of_drawing = 0.01 * QEBQZTolerance::GetModelSize();
+    const double length = curve.point_at(low).DistanceTo(curve.point_at(high));
+    const double nearest = std::clamp(param, std::min(low, 0.0), std::max(high, 0.0));
+    return curve.point_at(param).DistanceTo(curve.point_at(nearest)) > std::max(length, size_of_drawing);
+}
+
 std::vector<double> searched_extremes(const operand &curve, const QEBQZMathDirection &direction) {
     const auto range = search_range::of(*curve.support.Get());
     if (!range)
@@ -115,7 +128,8 @@ std::vector<double> searched_extremes(const operand &curve, const QEBQZMathDirec
     std::vector<double> extremes;
     for (const double start :
          curve.help ? std::vector{*curve.help} : turning_samples(*curve.support.Get(), direction))
-        if (double found = start; SUCCEEDED(height.Solve(&start, &low, &high, &found)))
+        if (double found = start; SUCCEEDED(height.Solve(&start, &low, &high, &found)) &&
+                                  (curve.help || !is_far_beyond_arc(curve, found)))
             extremes.push_back(range->brought_back(found));
     return extremes;
 }

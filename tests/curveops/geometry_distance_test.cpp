@@ -1,7 +1,9 @@
 #include "curveops/geometry_distance.h"
 #include "host/plane_curves.h"
 #include "model/QEBQZAxis.h"
+#include "model/QEBQZHyperbolaBd.h"
 #include "model/QEBQZPCurve.h"
+#include "model/QEBQZParabolaBd.h"
 #include "tests/support/geometry_test.h"
 
 #include <array>
@@ -176,6 +178,23 @@ TEST_F(geometry_distance, along_a_direction_the_nearest_extremes_count) {
     EXPECT_NEAR(measured(point_at({1, 1}), point_at({4, 5}), {.direction = across}), 3, 1e-12);
     EXPECT_NEAR(measured(arc({0, 0}, 1), arc({10, 4}, 2), {3, std::nullopt, across}), 9, 1e-12);
     EXPECT_EQ(ask(point_at({3, 4}), segment({0, 0}, {1, 1}), {.direction = across}).status, E_INVALIDARG);
+}
+
+TEST_F(geometry_distance, along_a_direction_no_place_far_beyond_an_arc_counts) {
+    const auto dish = make<QEBQZParabolaBd>();
+    dish->Create({0, 0}, 5, -1, 1, {1, 0});
+    const auto bow = make<QEBQZHyperbolaBd>();
+    bow->Create({-5, 0}, 5, 4, -1, 1, {1, 0});
+    const QEBQZGeometryH point = point_at({-7, 3});
+    // Along their axes they turn back at the apex, and across them never.
+    const double axis[2] = {1, 0}, across[2] = {0, 1};
+    for (const QEBQZGeometryH &arc : {QEBQZGeometryH(dish), QEBQZGeometryH(bow)}) {
+        EXPECT_NEAR(measured(point, arc, {.direction = axis}), 7, 1e-6);
+        EXPECT_EQ(ask(point, arc, {.direction = across}).status, E_FAIL);
+    }
+    // It does so where it is 500 away.
+    const double nearly_across[2] = {0.05, 1};
+    EXPECT_EQ(ask(point, dish, {.direction = nearly_across}).status, E_FAIL);
 }
 
 TEST_F(geometry_distance, help_may_share_its_variable_with_the_answer) {
