@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <unordered_set>
 #include <vector>
 
 using namespace sketch_solver;
@@ -73,13 +74,14 @@ QEBQZCartesianPointH relimit(const QEBQZCurveBdH &curve, QEB2DCstType type, QEBQ
     return point;
 }
 
-/// A whole circle has no ends. Nor has its offset or that of a line: it runs along all that its source lies
-/// on.
+/// A whole circle has no ends. Nor has the offset of a line or a conic: it runs along all that its source
+/// lies on.
 bool has_ends(const QEBQZCurveBdH &curve, double tolerance) {
-    const bool is_offset = is_a(curve, QEBQZOffsetCurveBd_Type);
-    const double apart = curve->GetBegin().DistanceTo(curve->GetEnd());
-    return !((is_offset || is_bounded_ellipse(curve)) && apart <= tolerance) &&
-           !(is_offset && apart >= beyond_drawings());
+    if (const QEBQZElementH source = source_of(curve);
+        source != curve && (is_bounded_line(source) || is_kind_of(source, QEBQZConicBd_Type)))
+        return false;
+    const bool may_be_closed = is_a(curve, QEBQZOffsetCurveBd_Type) || is_bounded_ellipse(curve);
+    return !may_be_closed || curve->GetBegin().DistanceTo(curve->GetEnd()) > tolerance;
 }
 
 /// Answers the points that it has made.
@@ -120,6 +122,13 @@ bool is_settled(const QEBQZGeometryH &geometry) {
 bool move_as_one(const QEBQZGeometryH &first, const QEBQZGeometryH &second) {
     const QEBQZElementH set = active_set_of(first);
     return !set.IsNull() && set == active_set_of(second);
+}
+
+/// The fit holds the members of a set, but the engine can move the set as a whole.
+bool moves_as_set(std::initializer_list<const drawing_fit::body *> bodies) {
+    return std::ranges::none_of(bodies, &drawing_fit::body::may_move) &&
+           std::ranges::any_of(
+               bodies, [](const drawing_fit::body *own) { return !active_set_of(own->element).IsNull(); });
 }
 
 /// Whether an open free-form curve begins and ends on a line, but does not go on from an end of it. To touch
@@ -186,7 +195,8 @@ HRESULT relation_search::SearchTriples(const geometry_list &thirds) {
                     continue;
                 drawing_fit::body &first = _fit.body_of(*a), &second = _fit.body_of(*b),
                                   &middle = _fit.body_of(third);
-                if (first.is_known() && second.is_known() && middle.is_known()) {
+                if (first.is_known() && second.is_known() && middle.is_known() &&
+                    !moves_as_set({&first, &second, &middle})) {
                     if (const auto found = _fit.relate(first, second, middle))
                         QEBQZConstraintFactory::Create(third->GetWorkSet(), *a, *b, third, found->type);
                 } else if (const HRESULT status =
@@ -200,6 +210,7 @@ HRESULT relation_search::SearchTriples(const geometry_list &thirds) {
 
 void relation_search::SearchDirection() {
     const QEBQZAxisH axis = _manager.GetWorkSet()->GetAbsoluteAxis();
+    std::unordered_set<const QEBQZObject *> sets;
     for (int position = _targets.Size(); position >= 1 && is_live(axis); --position) {
         const QEBQZGeometryH line = _targets[position];
         if (!is_free(line) || !is_bounded_line(line))
@@ -207,9 +218,18 @@ void relation_search::SearchDirection() {
         const int relation = SpecialAngle(QEBQZLineBdH(line), axis->GetHorizontal(), _angular_tolerance);
         const QEBQZElementH along =
             relation == RELATION_PARALLEL ? axis->GetHorizontal() : axis->GetVertical();
-        if (relation != RELATION_NONE && is_live(along) &&
-            _fit.take({Parallelism, {&_fit.body_of(line), &_fit.body_of(along)}}))
+        if (relation == RELATION_NONE || !is_live(along))
+            continue;
+        // The fit holds the lines of a set, but one of them can level the whole set.
+        const QEBQZElementH set = active_set_of(line);
+        const bool levels_set =
+            !set.IsNull() && sets.insert(set.Get()).second && !is_settled(line) && !has_given_direction(line);
+        if (!levels_set && !_fit.take({Parallelism, {&_fit.body_of(line), &_fit.body_of(along)}}))
+            continue;
+        const QEBQZConstraintH made =
             QEBQZConstraintFactory::Create(line->GetWorkSet(), line, along, NULL_element, Parallelism);
+        if (levels_set)
+            _proposed.push_back(made);
     }
 }
 
@@ -239,10 +259,7 @@ bool relation_search::SearchPair(const geometry_list &partners) {
 
 bool relation_search::Relate(drawing_fit::body &target, drawing_fit::body &partner) {
     const QEBQZElementH &first = target.element, &second = partner.element;
-    // The fit holds the members of a set, but the engine can move the set as a whole.
-    const bool moves_as_set = !target.may_move && !partner.may_move &&
-                              !(active_set_of(first).IsNull() && active_set_of(second).IsNull());
-    if (!target.is_known() || !partner.is_known() || moves_as_set) {
+    if (!target.is_known() || !partner.is_known() || moves_as_set({&target, &partner})) {
         if (rests_on(target, partner, _tolerance) || rests_on(partner, target, _tolerance))
             return false;
         _manager.DeducePair(_tolerance, _angular_tolerance, first, second);
@@ -271,12 +288,13 @@ bool relation_search::DropUnsoundProposals() {
         return is_live(proposal) && (proposal->GetDiagnostic() == QEB2DCstDiag::OverDefined ||
                                      proposal->GetDiagnostic() == QEB2DCstDiag::NotConsistent);
     };
-    const auto unsound = std::ranges::partition(_proposed, std::not_fn(is_unsound));
-    for (QEBQZConstraintH &proposal : unsound)
-        proposal.Erase();
-    const bool has_any = !unsound.empty();
-    _proposed.erase(unsound.begin(), unsound.end());
-    return has_any;
+    // Where two say too much together, the older one stays.
+    const auto newest = std::find_if(_proposed.rbegin(), _proposed.rend(), is_unsound);
+    if (newest == _proposed.rend())
+        return false;
+    newest->Erase();
+    _proposed.erase(std::next(newest).base());
+    return true;
 }
 
 } // namespace

@@ -32,16 +32,6 @@ bool meet_by_chance(const drawing_fit::body &first, const drawing_fit::body &sec
     return (first.only_shapes_curves && second.is_curve()) || (second.only_shapes_curves && first.is_curve());
 }
 
-/// The curve that an offset comes from, also through other offsets.
-QEBQZElementH source_of(QEBQZElementH curve) {
-    while (is_a(curve, QEBQZOffsetCurveBd_Type)) {
-        QEBQZCurveBdH source;
-        as<QEBQZOffsetCurveBd>(curve).GetCurve(source);
-        curve = source;
-    }
-    return curve;
-}
-
 /// Two offsets of curves that meet lie to each other as these do, and follow them.
 bool follow_sources(const QEBQZElementH &first, const QEBQZElementH &second, double tolerance) {
     return is_a(first, QEBQZOffsetCurveBd_Type) && is_a(second, QEBQZOffsetCurveBd_Type) &&

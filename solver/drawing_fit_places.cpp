@@ -160,6 +160,8 @@ void drawing_fit::add_existing(const QEBQZConstraint &constraint) {
     if (constraint.GetCstMode() == QEB2DCstMode::Measured)
         return;
     const QEB2DCstType type = constraint.GetCstType();
+    if (type == SetDependence && active_set_of(constraint.GetElem2()).IsNull())
+        return;
     const bool is_directed = type == Distance || type == Length, is_limit = is_relimitation(type);
     relation given{is_limit ? Coincidence : type, {}};
     const QEBQZElementH elements[] = {constraint.GetElem1(), constraint.GetElem2(),
@@ -183,10 +185,11 @@ void drawing_fit::add_existing(const QEBQZConstraint &constraint) {
         return;
     }
     // What it does is not known here, so all that it touches stays. But a free curve, like a spline at the
-    // end of a line, goes along with what is loose. It may not turn along, since its direction may be given.
+    // end of a line, goes along with what is loose. It does not turn along if its direction is given.
     const bool turns = type == Parallelism || type == Perpendicularity || type == Angle;
-    const bool can_follow = !turns && std::ranges::any_of(given.ends, [](const body *end) {
-        return end && !end->is_known() && is_bounded_curve(end->element) && is_free(end->element);
+    const bool can_follow = std::ranges::any_of(given.ends, [&](const body *end) {
+        return end && !end->is_known() && is_bounded_curve(end->element) && is_free(end->element) &&
+               !(turns && has_given_direction(end->element));
     });
     for (body *end : given.ends)
         if (end && (!can_follow || end->element->GetDiagnostic() == QEB2DCstDiag::WellDefined))

@@ -5,10 +5,13 @@
 #include "model/QEBQZLineBd.h"
 #include "model/QEBQZMathTransformation.h"
 #include "model/QEBQZModel.h"
+#include "model/QEBQZOffsetCurveBd.h"
 #include "model/QEBQZSet.h"
 #include "solver/QEBQZConstraintIterator.h"
 
 #include <cstring>
+#include <unordered_set>
+#include <vector>
 
 namespace sketch_solver {
 
@@ -37,6 +40,37 @@ QEBQZElementH active_set_of(const QEBQZElementH &geometry) {
     const bool is_active =
         is_live(tie) && is_a(tie->GetElem1(), QEBQZSet_Type) && as<QEBQZSet>(tie->GetElem1()).IsActivated();
     return is_active ? tie->GetElem1() : QEBQZElementH();
+}
+
+QEBQZElementH source_of(QEBQZElementH curve) {
+    while (is_a(curve, QEBQZOffsetCurveBd_Type)) {
+        QEBQZCurveBdH source;
+        as<QEBQZOffsetCurveBd>(curve).GetCurve(source);
+        curve = source;
+    }
+    return curve;
+}
+
+bool has_given_direction(const QEBQZElementH &geometry) {
+    using enum QEB2DCstType;
+    std::vector<QEBQZElementH> reached{geometry};
+    std::unordered_set<const QEBQZObject *> met{geometry.Get()};
+    while (!reached.empty()) {
+        const QEBQZElementH own = reached.back();
+        reached.pop_back();
+        if (!is_loose(own))
+            return true;
+        for (QEBQZConstraintIterator tie(own); tie();) {
+            const QEB2DCstType type = tie->GetCstType();
+            const bool turns_both = type == Parallelism || type == Perpendicularity || type == Angle ||
+                                    (type == SetDependence && !active_set_of(tie->GetElem2()).IsNull());
+            if (turns_both && tie->GetCstMode() != QEB2DCstMode::Measured)
+                for (const QEBQZElementH &end : {tie->GetElem1(), tie->GetElem2()})
+                    if (met.insert(end.Get()).second)
+                        reached.push_back(end);
+        }
+    }
+    return false;
 }
 
 QEBQZElementH parallel_axis_line(const QEBQZElementH &line) {

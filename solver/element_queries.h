@@ -82,6 +82,12 @@ bool is_loose(const QEBQZElementH &element);
 /// The set with which the geometry moves as one body, or null.
 QEBQZElementH active_set_of(const QEBQZElementH &geometry);
 
+/// The curve that an offset comes from, also through other offsets; any other element itself.
+QEBQZElementH source_of(QEBQZElementH curve);
+
+/// Whether relations of direction, also through its set, tie the geometry to something that stays.
+bool has_given_direction(const QEBQZElementH &geometry);
+
 /// The line of the model's own axis to which a constraint makes a live `line` parallel, or null.
 QEBQZElementH parallel_axis_line(const QEBQZElementH &line);
 

@@ -668,7 +668,21 @@ TEST_F(deduction, moves_a_rigid_set_as_one) {
                   S_OK);
         EXPECT_NEAR(left->GetCenter().DistanceTo(right->GetCenter()), 40, 1e-6);
         EXPECT_TRUE(is_near(left->GetCenter(), {0, y}));
+        EXPECT_FALSE(QEBQZConstraintIterator::Find(left, below_left, Concentricity).IsNull());
     }
+}
+
+TEST_F(deduction, relates_the_members_of_a_set_that_is_not_active) {
+    const QEBQZLineBdH rail = line({0, 0}, {40, 0.1});
+    QEBQZSetH loose;
+    loose.Create(model);
+    loose->AddGeometry(rail);
+    loose->SetUpdateNodes(0);
+    QEBListValQEBQZGeometryH drawn{rail};
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance,
+                                         DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+              S_OK);
+    EXPECT_NEAR(rail->GetDirection().GetY(), 0, 1e-9);
 }
 
 TEST_F(deduction, bends_no_set_whose_lines_are_nearly_level_and_upright) {
@@ -682,7 +696,22 @@ TEST_F(deduction, bends_no_set_whose_lines_are_nearly_level_and_upright) {
                                          DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
               S_OK);
     EXPECT_NEAR((lower->GetEnd() - lower->GetBegin()) * (upright->GetEnd() - upright->GetBegin()), 16, 1e-6);
-    EXPECT_EQ(count(QEBQZConstraint_Type), 2); // They tie the two to their set.
+    EXPECT_EQ(count(QEBQZParallel_Type), 1); // It levels the whole set.
+}
+
+TEST_F(deduction, levels_a_line_together_with_a_loose_ellipse) {
+    QEBQZEllipseBdH oval;
+    oval.Create(model);
+    oval->Create({0, 100}, 30, 20, QEBQZMathDirection(std::cos(0.01), std::sin(0.01)));
+    const QEBQZLineBdH beside = line({-30, 140}, {30, 140.6});
+    relate(Parallelism, beside, oval);
+    ASSERT_EQ(solve(), S_OK);
+    QEBListValQEBQZGeometryH drawn{beside};
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance,
+                                         DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+              S_OK);
+    EXPECT_NEAR(beside->GetDirection().GetY(), 0, 1e-9);
+    EXPECT_NEAR(oval->GetDirection().GetY(), 0, 1e-9);
 }
 
 TEST_F(deduction, contradicts_no_given_angle) {
