@@ -80,6 +80,9 @@ QEBQZElementH parallel_axis_line(const QEBQZElementH &line) {
         return {};
     const QEBQZAxisH axis = model->GetAbsoluteAxis();
     const QEBQZElementH horizontal = axis->GetHorizontal(), vertical = axis->GetVertical();
+    // Whatever else hangs on an axis line would count as a relation of that line with itself.
+    if (line == horizontal || line == vertical)
+        return {};
     const auto runs_along = [&](const QEBQZElementH &along, const QEBQZElementH &across) {
         return !QEBQZConstraintIterator::Find(along, line, Parallelism).IsNull() ||
                !QEBQZConstraintIterator::Find(across, line, Perpendicularity).IsNull();

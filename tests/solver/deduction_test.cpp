@@ -742,5 +742,15 @@ TEST_F(deduction, keeps_the_radius_of_a_wheel_though_another_would_slide) {
     EXPECT_TRUE(is_near(other->GetCenter(), {1050, 10}, tolerance));
 }
 
+TEST_F(deduction, levels_a_line_after_another_has_been_set_upright) {
+    QEBListValQEBQZGeometryH upright{line({20, 5}, {20.1, 45})}, level{line({30, 10}, {80, 10.2})};
+    for (QEBListValQEBQZGeometryH *drawn : {&upright, &level})
+        EXPECT_EQ(editor().DeduceConstraints({model->GetAbsoluteAxis()}, {}, *drawn, &tolerance,
+                                             &angular_tolerance, DEDUCE_PAIRS),
+                  S_OK);
+    EXPECT_NEAR(QEBQZLineBdH(upright[1])->GetDirection().GetX(), 0, 1e-9);
+    EXPECT_NEAR(QEBQZLineBdH(level[1])->GetDirection().GetY(), 0, 1e-9);
+}
+
 } // namespace
 } // namespace sketch_solver::testing_host
