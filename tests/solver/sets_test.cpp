@@ -276,5 +276,26 @@ TEST_F(host_sketch, finds_the_relations_of_what_lies_in_a_section) {
         EXPECT_FALSE(QEBQZConstraintIterator::Find(level, found).IsNull());
 }
 
+/// A rail drawn by hand: its edges are not quite parallel.
+class host_rail : public host_sketch {
+protected:
+    host_rail() {
+        rail.Create(model);
+        for (const QEBQZGeometryH &member : std::vector<QEBQZGeometryH>{lower, upper, hole})
+            rail->AddGeometry(member);
+    }
+
+    const QEBQZLineBdH lower = line({0, 0.04}, {100, 0.03}), upper = line({0, 20}, {100, 20.03});
+    const QEBQZCircleBdH hole = circle(20, 10, 4);
+    QEBQZSetH rail;
+};
+
+TEST_F(host_rail, turns_without_sliding_along_its_edges) {
+    relate(Parallelism, upper, horizontal());
+    relate(Coincidence, lower, QEBQZAxisH(model->GetAbsoluteAxis())->GetOrigin());
+    EXPECT_EQ(solve(), S_OK);
+    EXPECT_TRUE(is_near(hole->GetCenter(), {20, 10}, 0.1));
+}
+
 } // namespace
 } // namespace sketch_solver::testing_host

@@ -9,6 +9,7 @@
 #include "engine/placement/geometry/geometry_tests.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace sketch_solver {
 namespace {
@@ -52,11 +53,20 @@ local_solve_code classify_one_anchor(const g_node &anchor, int angular) {
     return anchor.is_line() || is_anchor_kind(anchor, true) ? LOCAL_SET_ONE_ANCHOR_ANGLE : LOCAL_NONE;
 }
 
+/// Two lines take their set along by the point where they cross. For the edges of a rail that is far off, and
+/// flies away at the least turn.
+bool cross_far_off(const g_node &first, const g_node &second) {
+    constexpr double least_sine = 0.5; // they cross within twice their distance
+    return first.is_line() && second.is_line() &&
+           std::abs(cross(first.shape->line_direction(), second.shape->line_direction())) < least_sine;
+}
+
 local_solve_code classify_two_anchors(const anchor_census &census) {
     if (census.held_anchors == 2)
         return census.freedoms_taken == 0 && census.angular == 0 ? LOCAL_DIRECT : LOCAL_NONE;
     const bool keeps_direction = census.angular_left > 0;
-    if (pair_placeable(*census.anchors[0], *census.anchors[1], keeps_direction))
+    const g_node &first = *census.anchors[0], &second = *census.anchors[1];
+    if (!cross_far_off(first, second) && pair_placeable(first, second, keeps_direction))
         return keeps_direction ? LOCAL_SET_TWO_ANCHORS_ANGLE : LOCAL_SET_TWO_ANCHORS;
     return census.second_is_angular ? classify_one_anchor(*census.anchors[0], census.angular) : LOCAL_NONE;
 }
