@@ -4,11 +4,51 @@
 
 #include "curveops/geometry_distance.h"
 #include "model/QEBQZCartesianPoint.h"
+#include "model/QEBQZLineBd.h"
 #include "model/QEBQZTolerance.h"
+#include "model/curve_samples.h"
 #include "solver/QEBQZConstraint.h"
 #include "solver/engine_nodes.h"
 
+#include <algorithm>
+#include <cmath>
+
 using namespace sketch_solver;
+
+namespace {
+
+/// Where a free-form curve is touched by an edge that moves as little as it can. The place that is nearest to
+/// the endless line may be a crossing far from what is drawn.
+std::optional<double> place_to_touch(const QEBQZCurveBd &curve, const QEBQZLineBd &edge) {
+    curve_samples samples;
+    if (FAILED(samples.take_coarse(curve)) || samples.size() < 2)
+        return std::nullopt;
+
+    // So well does a hand draw a direction. What lies beyond the ends may be off by as much.
+    constexpr double slope_of_a_hand = 0.1;
+    const QEBQZMathDirection &along = edge.GetDirection();
+    const double length = edge.GetBegin().DistanceTo(edge.GetEnd());
+    const auto turn_to_chord = [&](int end) {
+        end = std::clamp(end, 1, samples.size() - 1);
+        return along ^ QEBQZMathDirection(samples.point(end) - samples.point(end - 1));
+    };
+    double least_way = HUGE_VAL, place = samples.param(0);
+    for (int i = 0; i < samples.size(); ++i) {
+        // Between two chords on either side of its direction, the edge touches the corner as it is.
+        const double before = turn_to_chord(i), after = turn_to_chord(i + 1);
+        const double turn = before * after > 0 ? std::min(std::abs(before), std::abs(after)) : 0.0;
+        double foot = 0.0;
+        const double way = std::abs((samples.point(i) - edge.GetOrigin()) ^ along) + turn * length +
+                           slope_of_a_hand * edge.EvalDistance(samples.point(i), foot);
+        if (way < least_way) {
+            least_way = way;
+            place = samples.param(i);
+        }
+    }
+    return place;
+}
+
+} // namespace
 
 dimension_type_code QEBQZFrustumConstraint::dimension_type(void *constraint) {
     using enum QEB2DCstType;
@@ -90,6 +130,12 @@ double QEBQZFrustumConstraint::dimension_parameter(void *constraint, void *geome
         return param;
 
     const QEBQZElementH &first = element->GetElem1(), &second = element->GetElem2();
+    const QEBQZElementH &other = curve == first ? second : first;
+    if (element->GetCstType() == QEB2DCstType::Tangency && is_bounded_line(other) &&
+        is_bounded_curve(curve) && !is_kind_of(curve, QEBQZConicBd_Type))
+        if (const auto place = place_to_touch(as<QEBQZCurveBd>(curve), as<QEBQZLineBd>(other)))
+            return *place;
+
     double help1 = 0.0, help2 = 0.0;
     const bool has_help1 = element->GetHelpParam(first, help1) == S_OK;
     const bool has_help2 = element->GetHelpParam(second, help2) == S_OK;

@@ -318,6 +318,30 @@ TEST_F(solved_curves, lines_and_circles_are_made_tangent_to_every_class) {
     }
 }
 
+TEST_F(solved_curves, an_edge_touches_a_wave_where_it_is_drawn) {
+    const QEBQZSplineBdH wave = spline({{-10, 0}, {-5, 5}, {0, 0}, {5, -5}, {10, 0}});
+    for (int i = 1; i <= 5; ++i) {
+        QEBQZCartesianPointH control;
+        wave->GetControlPoint(i, control);
+        relate(Reference, control);
+    }
+    const QEBQZMathPoint edges[][2] = {
+        {{2.5, -3.7}, {5, -5.4}},  // crosses the crest, if it is made longer
+        {{6, 5.1}, {16, 5.1}},     // past the trough; only its line touches the crest
+        {{7.5, -9.7}, {-9, 11.1}}, // crosses the wave on both sides of the contact
+    };
+    bool wave_is_first = true;
+    for (const auto &[begin, end] : edges) {
+        const QEBQZCartesianPointH from = point_at(begin), to = point_at(end);
+        const QEBQZLineBdH edge = side(from, to);
+        wave_is_first ? relate(Tangency, wave, edge) : relate(Tangency, edge, wave);
+        wave_is_first = !wave_is_first;
+        ASSERT_EQ(solve(), S_OK);
+        EXPECT_TRUE(is_near(from->GetPoint(), begin, 0.2));
+        EXPECT_TRUE(is_near(to->GetPoint(), end, 0.2));
+    }
+}
+
 /// Its points need not be members, and the curve that an arc lies on may be one.
 TEST_F(solved_curves, every_class_moves_as_one_with_its_set) {
     for (int kind = 0; kind < number_of_bounded_species; ++kind) {
