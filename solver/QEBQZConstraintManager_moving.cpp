@@ -272,25 +272,39 @@ public:
                 if (const QEBQZConstraintH tie = QEBQZConstraintIterator::Find(geometry, limit);
                     !tie.IsNull())
                     ++(append_if_movable(tie->GetElem2()) ? free_ends : held_ends);
+        if (append_with_set(geometry))
+            return;
         // An edge can only turn about a fixed end, and is dragged by the other.
         const bool hangs_on_one_end = is_bounded_line(geometry) && held_ends == 1 && free_ends == 1;
         if (!hangs_on_one_end)
             append(geometry);
-        // A line arrives wherever it lies on its target, and could not pull its set along itself.
-        if (is_bounded_line(geometry) && set_of(_engine, *geometry.Get()))
-            if (const QEBQZElementH set = active_set_of(geometry); is_live(set))
-                add_members(as<QEBQZSet>(set));
     }
 
     const QEBListValQEBQZGeometryH &members() const { return _members; }
 
 private:
-    /// A set has no place of its own by which to pull it.
+    /// A set has no place of its own by which to pull it: it follows one of its lines, or all its members.
     void add_members(const QEBQZSet &set) {
+        std::vector<QEBQZGeometryH> members;
         QEBQZGeometryH member;
         for (int i = 1; i <= set.GetNumberOfGeometries(); ++i)
-            if (set.GetGeometry(i, member) == S_OK)
-                append_if_movable(member);
+            if (set.GetGeometry(i, member) == S_OK && QEBQZConstraintManager::IsMovable(member))
+                members.push_back(member);
+        if (std::ranges::none_of(members, [this](const auto &line) { return append_with_set(line); }))
+            for (const QEBQZGeometryH &next : members)
+                append(next);
+    }
+    /// A line arrives wherever it lies on its target, and could not pull its set along itself. A set that is
+    /// listed with it also follows its place. Answers whether it is a line in a set.
+    bool append_with_set(const QEBQZGeometryH &geometry) {
+        if (!is_bounded_line(geometry) || !set_of(_engine, *geometry.Get()))
+            return false;
+        const QEBQZElementH set = active_set_of(geometry);
+        if (!is_live(set))
+            return false;
+        append(set);
+        append(geometry);
+        return true;
     }
     /// Answers whether it is movable.
     bool append_if_movable(const QEBQZGeometryH &geometry) {

@@ -87,6 +87,14 @@ double miss_of(const listed_geometry &entry) {
     const double size = radius && entry.value ? *radius - *entry.value : 0.0;
     if (!moves_by_transform(entry.type))
         return std::abs(size);
+    // A set has no place of its own, but the one at which it is held.
+    if (entry.geometry->is_set_node()) {
+        const drag_record *record = entry.geometry->drag.get();
+        const g_node *held = record ? record->origin_point : nullptr;
+        const vector2 place = held ? held->shape->raw_position() : vector2{};
+        return (entry.motion().apply_to_point(place) - shape.selected_transform().apply_to_point(place))
+            .length();
+    }
     solve_geometry_copy asked(shape);
     asked.set_current_transform(entry.motion());
     const vector2 way = asked.position() - shape.position();

@@ -191,6 +191,8 @@ void node_graph::show_motions_in_plan() {
         // The plan's own geometry may show that of the application.
         if (const solve_geometry &shown = geometry.shape->source_geometry(); &shown != geometry.shape.get())
             geometry.set_transform_for_mode(shown.selected_transform());
+        if (geometry.drag && geometry.drag->origin_point)
+            geometry.drag->origin_point->set_transform_for_mode(geometry.shape->selected_transform());
         // Its set around a rigid spline is new with the plan, and belongs where that is.
         if (set_node *set = as_set(geometry.owning_set()); set && set->is_temporary() && geometry.is_spline())
             set->place_with_anchors(geometry.shape->selected_transform());

@@ -37,11 +37,14 @@ double way_since_start(const g_node &geometry) {
     return shape.selected_transform().displacement_of(start).length();
 }
 
-/// Whether a construction has placed one end to meet the dimension. An iteration may end beside a solution.
+/// Whether a construction has placed one end to meet the dimension. An iteration may end beside a solution,
+/// and a set may have taken its member elsewhere.
 bool is_constructed(const d_node &dimension) {
-    const auto is_iterated = [](const g_node *end) { return end->group_query() == GROUP_SOLVED_CLUSTER; };
+    const auto is_placed_alone = [](const g_node *end) {
+        return end->group_query() != GROUP_SOLVED_CLUSTER && !end->owning_set();
+    };
     return dimension.state == RESOLVED && !dimension.replaced_by && !dimension.third_geometry() &&
-           !is_iterated(dimension.end_node_1) && !is_iterated(dimension.end_node_2);
+           is_placed_alone(dimension.end_node_1) && is_placed_alone(dimension.end_node_2);
 }
 
 /// Whether a circle has come to the other side of a line, or from inside another circle to its outside.

@@ -122,9 +122,11 @@ void node_graph::assign_statuses() {
 /// get.
 node_graph::verdict node_graph::apply_results(report_basis basis, bool keeps_sides) {
     for_each_parameter([](p_node &parameter) { parameter.catch_up(); });
-    // What solves a line leaves open where it lies along itself. In a set it goes with the others.
+    // What solves a line leaves open where it lies along itself, and so does a circle with its turn. In a set
+    // both go with the others.
     sweep_geometry([](g_node &geometry) {
-        if (const g_node *set = geometry.owning_set(); set && geometry.is_line() && !geometry.is_held())
+        const g_node *set = geometry.owning_set();
+        if (set && (geometry.is_line() || geometry.is_circle_kind()) && !geometry.is_held())
             geometry.store_current_transform(set->current_transform());
     });
     derive_public_statuses();

@@ -205,6 +205,116 @@ TEST_F(host_sketch, a_set_goes_along_with_its_lines) {
         }
 }
 
+TEST_F(host_sketch, nearly_parallel_edges_do_not_carry_their_set_away) {
+    const QEBQZLineBdH ground = line({-100, 0}, {200, 0}), bottom = line({0, 0}, {40, 0}),
+                       top = line({0, 10}, {40, 12});
+    relate(Reference, ground);
+    relate(Coincidence, bottom, ground);
+    QEBQZSetH set;
+    set.Create(model);
+    set->AddGeometry(bottom);
+    set->AddGeometry(top);
+    ASSERT_EQ(solve(), S_OK);
+    for (const QEBQZGeometryH &dragged : std::vector<QEBQZGeometryH>{bottom, top, set}) {
+        const double before = top->GetBegin().GetX();
+        ASSERT_EQ(editor().SetGroup({dragged}, 0), S_OK);
+        EXPECT_EQ(drag_by(3, 4), S_OK);
+        EXPECT_TRUE(is_near(top->GetBegin(), {before + 3, 10}));
+    }
+}
+
+TEST_F(host_sketch, a_lever_with_one_hole_turns_whatever_of_it_is_dragged) {
+    const QEBQZLineBdH edge = line({0, 0}, {50, 0}), back = line({0, 0}, {0, 30});
+    const QEBQZCircleBdH hole = circle(30, 20, 5);
+    const QEBQZCartesianPointH hinge = point(0, 0);
+    relate(Reference, hinge);
+    relate(Coincidence, hinge, edge);
+    relate(Coincidence, hinge, back);
+    QEBQZSetH lever;
+    lever.Create(model);
+    for (const QEBQZGeometryH &member : std::vector<QEBQZGeometryH>{edge, back, hole})
+        lever->AddGeometry(member);
+    ASSERT_EQ(solve(), S_OK);
+    for (const QEBQZGeometryH &dragged : std::vector<QEBQZGeometryH>{lever, edge, hole}) {
+        const double before = edge->GetEnd().GetY();
+        ASSERT_EQ(editor().SetGroup({dragged}, 0), S_OK);
+        EXPECT_EQ(drag_by(-1, 3), S_OK);
+        EXPECT_TRUE(is_near(edge->GetBegin(), {0, 0}));
+        EXPECT_GT(edge->GetEnd().GetY(), before + 1);
+    }
+}
+
+TEST_F(host_sketch, a_plate_follows_the_edge_by_which_it_is_dragged) {
+    const QEBQZLineBdH edge = line({0, 0}, {60, 0}), back = line({0, 30}, {60, 30});
+    const QEBQZCartesianPointH nail = point(0, 0);
+    relate(Reference, nail);
+    relate(Coincidence, nail, edge);
+    QEBQZSetH plate;
+    plate.Create(model);
+    plate->AddGeometry(edge);
+    plate->AddGeometry(back);
+    ASSERT_EQ(solve(), S_OK);
+    for (const QEBQZLineBdH &dragged : {edge, back}) {
+        const auto middle = [&dragged] {
+            return dragged->GetBegin() + 0.5 * (dragged->GetEnd() - dragged->GetBegin());
+        };
+        const QEBQZMathPoint before = middle();
+        ASSERT_EQ(editor().SetGroup({dragged}, 0), S_OK);
+        for (const double share : {0.5, 1.0, 0.0}) {
+            EXPECT_EQ(drag_by(2 * share, 3 * share), S_OK);
+            EXPECT_TRUE(is_near(middle(), before + QEBQZMathVector(2 * share, 3 * share), 1e-4));
+            EXPECT_NEAR(edge->GetBegin().DistanceTo(back->GetEnd()), std::hypot(60, 30), 1e-6);
+        }
+    }
+}
+
+/// Each corner is an end of two edges, and no member.
+TEST_F(host_sketch, a_hinged_plate_turns_whichever_edge_is_dragged) {
+    const std::vector<QEBQZCartesianPointH> corners{point(0, 0), point(45, 0), point(45, 25), point(0, 25)};
+    const QEBQZCircleBdH hole = circle(10, 10, 3);
+    const QEBQZCartesianPointH hinge = point(10, 10);
+    relate(Reference, hinge);
+    relate(Concentricity, hole, hinge);
+    QEBQZSetH plate;
+    plate.Create(model);
+    std::vector<QEBQZLineBdH> edges;
+    for (int i = 0; i < 4; ++i) {
+        edges.push_back(side(corners[i], corners[(i + 1) % 4]));
+        plate->AddGeometry(edges.back());
+    }
+    plate->AddGeometry(hole);
+    ASSERT_EQ(solve(), S_OK);
+    for (const QEBQZLineBdH &dragged : edges)
+        for (const int with_ends : {0, 1}) {
+            const QEBQZMathPoint end = corners[2]->GetPoint();
+            ASSERT_EQ(editor().SetGroup({dragged}, with_ends), S_OK);
+            EXPECT_EQ(drag_by(1, 3), S_OK);
+            EXPECT_GT(corners[2]->GetPoint().DistanceTo(end), 0.5);
+            EXPECT_NEAR(corners[2]->GetPoint().DistanceTo({10, 10}), std::hypot(35, 15), 1e-5);
+            expect_limits_on_their_points();
+            EXPECT_EQ(drag_by(0, 0), S_OK);
+            EXPECT_TRUE(is_near(corners[2]->GetPoint(), end, 1e-5));
+        }
+}
+
+TEST_F(host_sketch, an_arc_turns_with_its_set) {
+    QEBQZCircleBdH arc;
+    arc.Create(model);
+    arc->Create({30, 20}, 8, 0, QEBPIBY2, {1, 0});
+    const QEBQZCartesianPointH tip = point(50, 10), anchor = point(0, -30);
+    relate(Reference, anchor);
+    relate(Distance, anchor, tip);
+    QEBQZSetH set;
+    set.Create(model);
+    set->AddGeometry(arc);
+    set->AddGeometry(tip);
+    ASSERT_EQ(solve(), S_OK);
+    const double gap = arc->GetBegin().DistanceTo(tip->GetPoint());
+    ASSERT_EQ(editor().SetGroup({arc}, 0), S_OK);
+    EXPECT_EQ(drag_by(6, 9), S_OK);
+    EXPECT_NEAR(arc->GetBegin().DistanceTo(tip->GetPoint()), gap, 1e-6);
+}
+
 TEST_F(host_sketch, a_line_moves_with_its_set_until_it_is_taken_out) {
     const QEBQZLineBdH upright = line({0, 0}, {0, 10});
     const QEBQZCartesianPointH beside = point(5, 5);

@@ -40,6 +40,14 @@ double handle_parameter(const solve_geometry &curve) {
     return 0.5 * (segment.lower.value + segment.upper.value);
 }
 
+/// Where a set is taken hold of: at a line of its own that is dragged with it.
+vector2 place_of_hold(const set_node &set) {
+    for (const g_node *member : set.joined())
+        if (member->is_line() && moves_by_transform(member->drag_type()))
+            return member->shape->position(false);
+    return {};
+}
+
 } // namespace
 
 vector2 point_handle_place(const solve_geometry &dragged, drag_type type) {
@@ -79,8 +87,8 @@ g_node &drag_ties::make_member(std::unique_ptr<solve_geometry> shape) {
 }
 
 g_node &drag_ties::position_source() {
-    if (geometry.is_set_node() && !record.origin_point)
-        record.origin_point = &make_member(std::make_unique<solve_point>(vector2{}));
+    if (const set_node *set = as_set(&geometry); set && !record.origin_point)
+        record.origin_point = &make_member(std::make_unique<solve_point>(place_of_hold(*set)));
     return record.origin_point ? *record.origin_point : geometry;
 }
 

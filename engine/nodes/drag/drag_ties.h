@@ -33,7 +33,8 @@ public:
     drag_record &record;
     graph_contents &graph;
 
-    /// What the position handle holds: the geometry, or for a set a point of it that is made for the purpose.
+    /// What the position handle holds: the geometry, or for a set a point of it that is made for the purpose,
+    /// where a line lies that is dragged with it.
     g_node &position_source();
 
     /// Makes the position handle a point.

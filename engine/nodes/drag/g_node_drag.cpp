@@ -20,6 +20,11 @@ bool is_reshaped_spline(const g_node &geometry) {
     return geometry.is_spline() && geometry.curve_has_dependence();
 }
 
+/// Whether its set is listed as well. A hold of its own would only be in the way.
+bool is_dragged_by_its_set(const g_node &geometry) {
+    return geometry.owning_set() && moves_by_transform(geometry.owning_set()->drag_type());
+}
+
 void hold_set(drag_ties &ties) {
     if (ties.record.type == GRX_DT_TRANSLATION) {
         ties.tie_to_point_handle();
@@ -242,10 +247,10 @@ void g_node::prepare_drag() {
     ties.record.code = is_held() ? DRAG_RECORD_HELD : DRAG_RECORD_DRAGGED;
     if (is_held() || is_reshaped_spline(*this))
         return;
-    if (moves_by_transform(ties.record.type))
-        hold_for_motion(ties);
-    else
+    if (!moves_by_transform(ties.record.type))
         ties.make_drag_radius();
+    else if (!is_dragged_by_its_set(*this))
+        hold_for_motion(ties);
 }
 
 void g_node::seat_drag_handles() {
