@@ -5,6 +5,7 @@
 #include "model/QEBQZModel.h"
 #include "solver/element_queries.h"
 #include "solver/procedural_curves.h"
+#include "solver/turned_sides.h"
 
 #include <deque>
 #include <functional>
@@ -178,6 +179,8 @@ private:
     /// Of those that are alive and have one.
     static node_array NodesOf(const QEBListValQEBQZGeometryH &geometries);
     void Solve(const node_array &listed, bool again, sketch_solver::solve_mode mode);
+    /// Moves what may move, and solves from there.
+    void SolveFrom(const std::vector<sketch_solver::moved_geometry> &moves, sketch_solver::solve_mode mode);
     /// Tells the engine what has been redrawn since the last run. It takes what is marked for all that has
     /// changed.
     void MarkRedrawn();
@@ -231,6 +234,8 @@ private:
     std::vector<QEBQZElementH> _refusers;
     /// Geometry with a newer stamp has been redrawn since the engine last left it.
     unsigned long _left_at = 0;
+    /// The next solve is to swap something.
+    bool _swaps = false;
     /// The answer of the last solve, which stands for as long as the sketch does not change.
     HRESULT _verdict = S_OK;
     sketch_solver::procedural_curves _procedural_curves;

@@ -418,6 +418,14 @@ HRESULT QEBQZConstraintManager::Transform(const QEBListValQEBQZGeometryH &geomet
     });
 }
 
+void QEBQZConstraintManager::SolveFrom(const std::vector<moved_geometry> &moves, solve_mode mode) {
+    engine_move all;
+    for (const auto &[geometry, motion] : moves)
+        if (geometry->HasNode() && IsMovable(geometry))
+            all.add(node_of<g_node>(*geometry.Get()), motion, nullptr, nullptr);
+    all.run(*_engine, mode);
+}
+
 void QEBQZConstraintManager::DropGroup() {
     // The diagnostics are still those from before the drag.
     if (_group.left_at)

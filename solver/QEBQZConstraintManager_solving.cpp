@@ -2,11 +2,11 @@
 
 #include "solver/QEBQZConstraintManager.h"
 
-#include "host/math_values.h"
 #include "model/QEBQZGeometry.h"
 #include "solver/QEBQZConstraint.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/engine_nodes.h"
+#include "solver/turned_sides.h"
 
 #include <algorithm>
 #include <cmath>
@@ -48,31 +48,6 @@ QEBListValQEBQZGeometryH anchor_of(const QEBQZConstraint &constraint) {
     return {anchor};
 }
 
-/// Whether the element is a constraint that can only hold once a line or a conic has turned far.
-bool turns_about(const QEBQZElementH &element) {
-    // One look at the type record is all that most elements of a large sketch cost.
-    const QEBQZType *type = &element->Type();
-    const bool is_angle = type == &QEBQZAngle_Type;
-    if ((!is_angle && type != &QEBQZParallel_Type && type != &QEBQZPerpendicular_Type) || !element->HasNode())
-        return false;
-    auto &constraint = as<QEBQZConstraint>(element);
-    const optional_direction first(constraint.GetElem1()), second(constraint.GetElem2());
-    if (!first || !second)
-        return false;
-    const double target = is_angle ? constraint.GetValue() : type == &QEBQZParallel_Type ? 0.0 : QEBPIBY2;
-    const double angle = QEBQZMathVector(first.get()).AngleTo(QEBQZMathVector(second.get()));
-    // An angle tells the sense of its sides as well.
-    const double turn = std::remainder(angle - target, is_angle ? QEB2PI : QEBPI);
-    constexpr double far = QEBPI / 6; // A line whose ends stay near it loses an eighth of its length.
-    return std::abs(turn) > far;
-}
-
-bool turns_anything_about(const QEBQZModelH &model) {
-    bool any = false;
-    for_each_member(model, [&](const QEBQZElementH &element) { any = any || turns_about(element); });
-    return any;
-}
-
 } // namespace
 
 std::optional<solve_mode> QEBQZConstraintManager::EngineMode(QEB2DSolvingMode mode) {
@@ -102,23 +77,25 @@ auto QEBQZConstraintManager::NodesOf(const QEBListValQEBQZGeometryH &geometries)
 }
 
 void QEBQZConstraintManager::Solve(const node_array &listed, bool again, solve_mode mode) {
-    const auto run = [&](bool repeats, solve_mode own_mode) {
-        const int count = static_cast<int>(listed.size());
-        if (repeats) {
-            MarkRedrawn();
-            _engine->re_evaluate(count, listed.data(), true, own_mode);
-        } else {
-            _engine->evaluate(count, listed.data(), own_mode);
-        }
-    };
-    // Ends that stay as near as they can meet when their segment turns by a right angle, and it shrinks to a
-    // point.
-    const bool turns = mode == GRX_MINIMUM_MOVE_SOLVE && turns_anything_about(_model);
-    run(again, turns ? GRX_STANDARD_SOLVE : mode);
-    // What cannot turn, say between fixed lines, must not have all the rest move more than asked.
-    if (turns && turns_anything_about(_model)) {
+    turned_sides sides;
+    // What is undone below would not be swapped again.
+    if (!std::exchange(_swaps, false) && mode == GRX_MINIMUM_MOVE_SOLVE)
+        sides.note_directions(_model);
+    const int count = static_cast<int>(listed.size());
+    if (again) {
+        MarkRedrawn();
+        _engine->re_evaluate(count, listed.data(), true, mode);
+    } else {
+        _engine->evaluate(count, listed.data(), mode);
+    }
+    if (sides.find()) {
         Undo();
-        run(true, mode);
+        SolveFrom(sides.moves(), mode);
+        // What else holds the ends may leave no room for such a side. Then what is loose has to move along.
+        if (sides.have_shrunk()) {
+            Undo();
+            _engine->re_evaluate(0, nullptr, true, GRX_STANDARD_SOLVE);
+        }
     }
 }
 
@@ -328,7 +305,10 @@ HRESULT QEBQZConstraintManager::SwapChirality(const QEBQZConstraintH &constraint
         _model->MarkForRebuild();
         d_node *dimension = node_of<d_node>(*constraint.Get());
         g_node *side = is_live(geometry) ? node_of<g_node>(*geometry.Get()) : nullptr;
-        switch (dimension ? _engine->change_chirality(dimension, side, nullptr) : GRX_CHIRALITY_UNKNOWN) {
+        const chirality_result answer =
+            dimension ? _engine->change_chirality(dimension, side, nullptr) : GRX_CHIRALITY_UNKNOWN;
+        _swaps = _swaps || answer != GRX_CHIRALITY_NO_CHANGE;
+        switch (answer) {
         case GRX_CHIRALITY_UNKNOWN:
             return S_FALSE;
         case GRX_CHIRALITY_NO_CHANGE:

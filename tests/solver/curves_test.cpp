@@ -561,6 +561,21 @@ TEST_F(open_conics, stay_in_the_drawing_when_they_turn) {
     }
 }
 
+TEST_F(open_conics, keep_their_ends_apart_when_they_turn_far) {
+    for (const species kind : kinds)
+        for (const double angle : {0.0, 0.4, 0.9}) {
+            const QEBQZConicBdH arc = bow(kind, {10, 10}, angle);
+            const QEBQZCartesianPointH begin = point(arc->GetBegin().GetX(), arc->GetBegin().GetY()),
+                                       end = point(arc->GetEnd().GetX(), arc->GetEnd().GetY());
+            limited(arc, begin, end);
+            const double width = begin->GetPoint().DistanceTo(end->GetPoint());
+            relate(Parallelism, arc, vertical());
+            ASSERT_EQ(editor().Evaluate({}, 0, MinimumMove), S_OK);
+            EXPECT_NEAR(arc->GetDirection().GetX(), 0, 1e-6);
+            EXPECT_NEAR(begin->GetPoint().DistanceTo(end->GetPoint()), width, 1e-3);
+        }
+}
+
 TEST_F(open_conics, keep_a_distance_in_the_drawing) {
     for (const species kind : kinds) {
         // Nowhere in the drawing do they run along the line.

@@ -64,12 +64,12 @@ TEST_F(triangle, with_a_radius_that_the_model_refuses_is_taken_back) {
     EXPECT_EQ(solve(), S_FALSE) << "asking again does not make it a success";
 }
 
-TEST_F(moving, keeps_the_length_of_a_segment_that_turns_by_a_right_angle) {
+TEST_F(moving, keeps_the_length_of_a_segment_that_turns_far) {
     const std::function<void(const QEBQZLineBdH &)> ways_to_turn[] = {
         [this](const QEBQZLineBdH &segment) { relate(Parallelism, segment, vertical()); },
         [this](const QEBQZLineBdH &segment) { relate(Perpendicularity, horizontal(), segment); },
         [this](const QEBQZLineBdH &segment) { dimension(Angle, QEBPIBY2, horizontal(), segment); }};
-    for (const double rise : {0.0, 0.7})
+    for (const double rise : {0.0, 0.7, 30.0})
         for (const int again : {0, 1})
             for (const auto &turn : ways_to_turn) {
                 const auto segment = side(point(10, 5), point(50, 5 + rise));
@@ -80,6 +80,90 @@ TEST_F(moving, keeps_the_length_of_a_segment_that_turns_by_a_right_angle) {
                 EXPECT_NEAR(segment->GetBegin().GetX(), segment->GetEnd().GetX(), 1e-6);
                 EXPECT_NEAR(segment->GetBegin().DistanceTo(segment->GetEnd()), length, 1e-6);
             }
+}
+
+TEST_F(moving, turns_a_new_line_where_it_lies) {
+    const std::vector corners{point(0, 0), point(80, 0), point(80, 40), point(0, 40)};
+    std::vector<QEBQZLineBdH> sides;
+    for (int i = 0; i < 4; ++i)
+        sides.push_back(side(corners[i], corners[(i + 1) % 4]));
+    for (int i = 0; i < 3; ++i)
+        relate(Perpendicularity, sides[i], sides[i + 1]);
+    for (const bool is_listed : {false, true})
+        for (const QEB2DCstType turn : {Parallelism, Perpendicularity}) {
+            const bool is_steep = turn == Parallelism;
+            const auto begin = point(120, 10), end = is_steep ? point(124, 50) : point(160, 14);
+            const auto fresh = side(begin, end);
+            ASSERT_EQ(solve(), S_OK);
+            const double length = begin->GetPoint().DistanceTo(end->GetPoint());
+            relate(turn, sides[0], fresh);
+            EXPECT_EQ(
+                editor().Evaluate(is_listed ? QEBListValQEBQZGeometryH{fresh} : QEBListValQEBQZGeometryH{}, 0,
+                                  MinimumMove),
+                S_OK);
+            EXPECT_TRUE(is_at(corners[0], 0, 0) && is_at(corners[2], 80, 40));
+            EXPECT_TRUE(is_at(begin, 120, 10));
+            EXPECT_NEAR(end->GetPoint().DistanceTo(begin->GetPoint()), length, 1e-6);
+        }
+
+    // Turned upright, the plate keeps its shape.
+    relate(Parallelism, sides[0], vertical());
+    EXPECT_EQ(editor().Evaluate({}, 0, MinimumMove), S_OK);
+    EXPECT_NEAR(sides[0]->GetBegin().DistanceTo(sides[0]->GetEnd()), 80, 1e-6);
+    EXPECT_NEAR(sides[1]->GetBegin().DistanceTo(sides[1]->GetEnd()), 40, 1e-6);
+}
+
+TEST_F(moving, turns_a_plate_about_the_corner_that_is_held) {
+    double place = 0;
+    for (int held = 0; held < 4; ++held)
+        for (int turned = 0; turned < 4; ++turned, place += 300) {
+            const std::vector corners{point(place, 0), point(place + 80, 0), point(place + 80, 40),
+                                      point(place, 40)};
+            std::vector<QEBQZLineBdH> sides;
+            for (int i = 0; i < 4; ++i)
+                sides.push_back(side(corners[i], corners[(i + 1) % 4]));
+            for (int i = 0; i < 3; ++i)
+                relate(Perpendicularity, sides[i], sides[i + 1]);
+            relate(Reference, corners[held]);
+            ASSERT_EQ(solve(), S_OK);
+            relate(Parallelism, sides[turned], turned % 2 == 0 ? vertical() : horizontal());
+            EXPECT_EQ(editor().Evaluate({}, 0, MinimumMove), S_OK);
+            for (int i = 0; i < 4; ++i)
+                EXPECT_NEAR(sides[i]->GetBegin().DistanceTo(sides[i]->GetEnd()), i % 2 == 0 ? 80 : 40, 1e-6)
+                    << "side " << i << ", held by " << held << ", turned by " << turned;
+        }
+}
+
+TEST_F(moving, leaves_a_triangle_its_height_when_a_side_is_made_level) {
+    const auto left = point(0.3, 0.2), right = point(60.3, 0.7), top = point(19.8, 40.8);
+    side(left, right);
+    const auto slope = side(right, top);
+    side(top, left);
+    dimension(Distance, 60, left, right);
+    dimension(Distance, 57, right, top);
+    ASSERT_EQ(editor().Evaluate({}, 0, MinimumMove), S_OK);
+    relate(Parallelism, slope, horizontal());
+    EXPECT_EQ(editor().Evaluate({}, 0, MinimumMove), S_OK);
+    EXPECT_NEAR(right->GetPoint().GetY(), top->GetPoint().GetY(), 1e-6);
+    EXPECT_GT(std::abs(left->GetPoint().GetY() - top->GetPoint().GetY()), 10);
+}
+
+TEST_F(moving, keeps_the_length_of_a_segment_that_turns_after_a_refused_swap) {
+    const auto segment = side(point(10, 5), point(50, 5));
+    const auto level = relate(Parallelism, side(point(0, 0), point(60, 0)), horizontal());
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(editor().SwapChirality(level, {}), E_FAIL);
+    relate(Parallelism, segment, vertical());
+    EXPECT_EQ(editor().Evaluate({}, 0, MinimumMove), S_OK);
+    EXPECT_NEAR(segment->GetBegin().DistanceTo(segment->GetEnd()), 40, 1e-6);
+}
+
+TEST_F(triangle, is_swapped_although_a_line_elsewhere_has_to_turn) {
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(editor().SwapChirality(from_left, {}), S_OK);
+    relate(Parallelism, side(point(20, 0), point(30, 0)), vertical());
+    EXPECT_EQ(editor().Evaluate({}, 0, MinimumMove), S_OK);
+    EXPECT_TRUE(is_at(apex, 4, -3));
 }
 
 TEST_F(moving, moves_little_although_something_elsewhere_cannot_turn) {
