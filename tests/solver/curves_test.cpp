@@ -589,6 +589,27 @@ TEST_F(open_conics, keep_a_distance_in_the_drawing) {
     }
 }
 
+TEST_F(open_conics, stay_upright_when_their_ends_move_apart) {
+    constexpr double one_degree = std::numbers::pi / 180;
+    for (const species kind : kinds)
+        for (const double factor : {0.9, 1.1, 1.2}) {
+            const QEBQZConicBdH roof = bow(kind, {0, 30}, -std::numbers::pi / 2);
+            const QEBQZMathPoint begin = roof->GetBegin(), end = roof->GetEnd();
+            const QEBQZCartesianPointH left = point(begin.GetX(), begin.GetY()),
+                                       right = point(end.GetX(), end.GetY());
+            limited(roof, left, right);
+            relate(Reference, left);
+            relate(Parallelism, side(left, right), horizontal());
+            const double width = begin.DistanceTo(end);
+            const QEBQZConstraintH span = dimension(Distance, width, left, right);
+            ASSERT_EQ(solve(), S_OK);
+            for (const double share : {factor, 1.0}) {
+                ASSERT_EQ(change(span, share * width, 1), S_OK);
+                EXPECT_NEAR(roof->GetDirection().GetX(), 0, one_degree);
+            }
+        }
+}
+
 TEST_F(open_conics, are_met_far_beyond_the_ends_of_an_arc) {
     const QEBQZConicBdH arc = bow(species::parabola, {0, 0}, 0);
     relate(Reference, arc);
