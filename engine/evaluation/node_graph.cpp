@@ -215,13 +215,18 @@ chirality_result node_graph::change_chirality(d_node &dimension, g_node *first, 
     if (!has_chirality(dimension, first, second))
         return GRX_CHIRALITY_NO_CHANGE;
 
-    const chirality_request *request =
+    chirality_request *request =
         second ? new equal_distance_chirality_request(static_cast<equal_distance_d_node &>(dimension), first,
                                                       second, chirality_requests)
                : new chirality_request(dimension, first, chirality_requests);
     if (state() == STATE_NOT_EVALUATED)
         return GRX_CHIRALITY_UNKNOWN;
-    return request->can_apply() ? GRX_CHIRALITY_CHANGE : GRX_CHIRALITY_NO_CHANGE;
+    // After a change the next solve may find room where there is none now.
+    if (request->can_apply() && !(changes() == CHANGES_NONE && request->stays_in_place()))
+        return GRX_CHIRALITY_CHANGE;
+    // A new plan might do otherwise than the answer says.
+    request->remove();
+    return GRX_CHIRALITY_NO_CHANGE;
 }
 
 bool node_graph::move_to_set(g_node &geometry, g_node *set) {

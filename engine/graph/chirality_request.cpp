@@ -6,12 +6,19 @@
 #include "engine/nodes/auxiliary/value_node.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/nodes/groups/group_node.h"
+#include "engine/nodes/groups/placement_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/placement/cases/placement_request.h"
+#include "engine/placement/geometry/geometry_tests.h"
+#include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/placement/sides/side_codes.h"
 
 #include <algorithm>
+#include <cmath>
 #include <initializer_list>
+#include <optional>
+#include <ranges>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -43,17 +50,14 @@ bool has_own_length(const d_node &dimension) {
     return dimension.is_dimension_like() && !dimension.is_angular_type() && !dimension.value_end;
 }
 
-/// A point has no sides, so that an iteration takes whichever solution is near. What a drag has iterated, the
-/// next solve may construct.
-bool is_iterated_between_points(const d_node &distance) {
-    if (distance.top_owner()->gives_way_together())
-        return false;
-    const g_node *ends[] = {distance.first_end_node(), distance.second_end_node()};
-    const auto is_iterated = [&distance](const g_node *end) {
-        const solved_group_node *solved = end->group ? as_solved_group(*end->group) : nullptr;
-        return solved && solved->cluster->has_constraint(&distance);
-    };
-    return ends[0]->is_point() && ends[1]->is_point() && std::ranges::any_of(ends, is_iterated);
+/// What the plan places from `dimension`: a geometry, or the group that moves with it. Null if it places
+/// nothing.
+g_node *placed_from(const d_node &dimension) {
+    const link_end *end = dimension.first_end->is_enabled() ? dimension.first_end : dimension.second_end();
+    if (end->is_disabled())
+        return nullptr;
+    g_node *placed = end->owner_node();
+    return placed->group && placed->group->owns_link(dimension) ? placed->group : placed;
 }
 
 /// The orientation of a circle that three connections place depends on their chiralities.
@@ -101,36 +105,80 @@ void keep_headings_between(const d_node &distance) {
             line->orientation = SIDE_POSITIVE + SIDE_NEGATIVE - line->orientation;
 }
 
-/// Whether only `distance` can give `circle` its radius, as that of a ring about a given centre. A wheel gets
-/// it from the ground that it stands on. What an iteration solves together with the circle can follow it.
-bool is_sized_by(const d_node &distance, const g_node &circle) {
-    for (const link_end *end : circle.links.enabled())
-        if (end->dimension() != &distance && end->type() != GRX_CONCENTRIC &&
-            !(circle.group && end->far_node()->group == circle.group))
-            return false;
-    return circle.is_free_circle() && !circle.is_held();
+/// The ends, at `placed`, of all that it is placed from.
+std::vector<const link_end *> placing_links(const g_node &placed) {
+    std::vector<const link_end *> found(placed.member_links().begin(), placed.member_links().end());
+    if (found.empty())
+        for (const link_end *end : placed.links.enabled())
+            found.push_back(end);
+    return found;
 }
 
-/// A ring that its distance from a pin sizes has no mirror image to take. And a distance that has failed, as
-/// that of a pin within a ring that has become too small, would fail there as well. The other end then
+/// Whether `circle` has its radius from `distance`, as that of a ring about a given centre, or of a rounding
+/// in a corner. A wheel on the ground rolls instead, and one between parallel walls has their width.
+bool is_sized_by(const d_node &distance, const g_node &circle) {
+    if (!circle.is_free_circle())
+        return false;
+    std::vector<const link_end *> others =
+        placing_links(circle.group_query() == GROUP_PLACEMENT ? *circle.group : circle);
+    std::erase_if(others, [&](const link_end *end) { return end->dimension() == &distance; });
+    int freedoms_taken = 0;
+    for (const link_end *end : others)
+        freedoms_taken += end->dimension()->freedoms_taken;
+    return freedoms_taken == kind_freedoms(GRX_CIRCLE) - 1 &&
+           (others.size() == 1
+                ? others[0]->type() == GRX_CONCENTRIC
+                : !same_frame_feature(*others[0]->far_node()->shape, *others[1]->far_node()->shape));
+}
+
+bool joins_positions(const d_node &distance) {
+    return distance.first_end_node()->is_point_or_circle() &&
+           distance.second_end_node()->is_point_or_circle();
+}
+
+/// The end of `distance` from which the other one, a circle, gets its radius; null if there is none.
+const g_node *size_giver(const d_node &distance) {
+    const g_node *first = distance.first_end_node(), *second = distance.second_end_node();
+    if (!joins_positions(distance))
+        return nullptr;
+    return is_sized_by(distance, *first) ? second : is_sized_by(distance, *second) ? first : nullptr;
+}
+
+/// A circle that its distance from a pin sizes has no mirror image to take. And a distance that has failed,
+/// as that of a pin within a ring that has become too small, would fail there as well. The other end then
 /// changes between inside and outside.
 bool turns_inside_out(const d_node &distance) {
-    const g_node *circle = distance.first_end_node(), *other = distance.second_end_node();
-    if (!circle->is_circle_kind())
-        std::swap(circle, other);
-    if (!circle->is_circle_kind() || !other->is_point_or_circle())
-        return false;
     const bool has_failed =
         distance.saved_state >= NOT_CONSISTENT_DIMENSIONS && distance.saved_state <= NOT_CONSISTENT_UNKNOWN;
-    return has_failed || (other->is_point() && is_sized_by(distance, *circle));
+    const bool ends_on_circle =
+        distance.first_end_node()->is_circle_kind() || distance.second_end_node()->is_circle_kind();
+    return size_giver(distance) || (has_failed && ends_on_circle && joins_positions(distance));
+}
+
+/// An iteration takes whichever mirror image is near. What a drag has iterated, the next solve may construct.
+bool is_iterated_between_positions(const d_node &distance) {
+    if (distance.top_owner()->gives_way_together() || turns_inside_out(distance))
+        return false;
+    const g_node *ends[] = {distance.first_end_node(), distance.second_end_node()};
+    const auto is_iterated = [&distance](const g_node *end) {
+        const solved_group_node *solved = end->group ? as_solved_group(*end->group) : nullptr;
+        return solved && solved->cluster->has_constraint(&distance);
+    };
+    return joins_positions(distance) && std::ranges::any_of(ends, is_iterated);
 }
 
 /// Help points tell on which side of a curved end the dimension acts, and that changes. Without them only the
 /// closest points count, so all that is left is mostly the mirror image.
 void take_other_side(d_node &dimension) {
     dimension_value_access &access = *dimension.measuring_access();
-    if (is_direct_side_code(dimension.chirality()) || turns_inside_out(dimension)) {
+    const bool has_help = is_direct_side_code(dimension.chirality());
+    if (has_help || turns_inside_out(dimension)) {
+        const g_node *passed = size_giver(dimension);
         dimension.flip_chirality_at(nullptr);
+        // A rounding passes a hole as a whole, while the rings of a pipe change places.
+        if (!has_help && passed &&
+            !dimension.first_end_node()->same_position_label(*dimension.second_end_node()))
+            dimension.flip_chirality_at(passed);
         refresh_side(dimension);
     } else if (access.offset_side != SIDE_NONE) {
         access.offset_side = SIDE_POSITIVE + SIDE_NEGATIVE - access.offset_side;
@@ -152,6 +200,62 @@ std::vector<d_node *> distances_beside(d_node &distance) {
         if (end->dimension() != &distance && end->far_node()->same_set(*distance.second_end_node()))
             found.push_back(end->dimension());
     return found;
+}
+
+void take_other_sides(d_node &acting) {
+    for (d_node *distance : distances_beside(acting))
+        take_other_side(*distance);
+}
+
+/// Shows what `links` join as it is drawn now, in a mode in which it can be moved. All goes back in the end.
+class trial_of_links {
+public:
+    explicit trial_of_links(std::span<const link_end *const> links) {
+        for (const link_end *end : links)
+            for (const g_node *node : {end->owner_node(), end->far_node()}) {
+                shown_.emplace_back(node->shape.get(), node->shape->selected_transform());
+                node->shape->set_current_transform(transform());
+            }
+    }
+    ~trial_of_links() {
+        for (const auto &[shape, motion] : shown_ | std::views::reverse)
+            shape->set_current_transform(motion);
+    }
+
+private:
+    evaluation_mode_scope mode_{MODE_RESULT};
+    std::vector<std::pair<solve_geometry *, transform>> shown_;
+};
+
+/// Where the plan would put `placed`, counted from where it is drawn; nothing if there is no such place.
+std::optional<transform> find_place(g_node &placed) {
+    const trial_of_links trial(placing_links(placed));
+    transform motion;
+    placement_level level = LEVEL_NOT_PLACED;
+    if (const auto *group = dynamic_cast<const placement_node *>(&placed)) {
+        level = group->place_group(false, motion);
+    } else {
+        level = placed.place_from_connections(false);
+        motion = placed.shape->selected_transform();
+    }
+    return level != LEVEL_NOT_PLACED ? std::optional(motion) : std::nullopt;
+}
+
+/// Whether what is constructed from `acting` has no other place on the other side.
+bool has_no_other_place(d_node &acting) {
+    g_node *placed = placed_from(acting);
+    if (!placed || (placed->group_query() != GROUP_NONE && placed->group_query() != GROUP_PLACEMENT))
+        return false;
+    const std::optional<transform> here = find_place(*placed);
+    const int orientation = placed->orientation;
+    take_other_sides(acting);
+    const std::optional<transform> there = find_place(*placed);
+    take_other_sides(acting);
+    placed->orientation = orientation;
+    if (!here || !there)
+        return here.has_value();
+    const transform way = *there * here->inverse().value_or(transform());
+    return way.is_identity(precision::loose) && std::abs(way.offset_1) < linear_resolution();
 }
 
 /// The connection on whose geometry the value of `shared` is measured; null when there is none.
@@ -181,7 +285,7 @@ bool chirality_request::can_apply() const {
         return dimension.is_failed_circle_link(*geometry_);
     const node_status state = last_state(dimension);
     return !places_nothing(state) && state != REDUNDANT && has_own_length(dimension) &&
-           !is_iterated_between_points(dimension);
+           !is_iterated_between_positions(dimension);
 }
 
 void chirality_request::apply() {
@@ -193,9 +297,12 @@ void chirality_request::apply() {
         acting.flip_chirality_at(geometry_);
         refresh_side(acting);
     } else {
-        for (d_node *distance : distances_beside(acting))
-            take_other_side(*distance);
+        take_other_sides(acting);
     }
+}
+
+bool chirality_request::stays_in_place() const {
+    return !geometry_ && has_no_other_place(acting_connection(dimension, nullptr));
 }
 
 equal_distance_chirality_request::equal_distance_chirality_request(equal_distance_d_node &equality,
@@ -225,8 +332,7 @@ bool equal_distance_chirality_request::can_apply() const {
 void equal_distance_chirality_request::apply() {
     if (!can_apply())
         return;
-    for (d_node *distance : distances_beside(*shared_distance()))
-        take_other_side(*distance);
+    take_other_sides(*shared_distance());
 }
 
 } // namespace sketch_solver

@@ -21,6 +21,9 @@ public:
     /// Whether the last solve left the dimension with another solution to take.
     virtual bool can_apply() const;
     virtual void apply();
+    /// Whether the other side has no other place, or none at all. To be asked while the geometry stands as
+    /// solved.
+    virtual bool stays_in_place() const;
 
     d_node &changed_dimension() const { return dimension; }
 
@@ -39,6 +42,7 @@ public:
 
     bool can_apply() const override;
     void apply() override;
+    bool stays_in_place() const override { return false; }
 
 private:
     d_node *shared_distance() const;

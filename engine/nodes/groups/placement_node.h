@@ -26,6 +26,8 @@ public:
 
     int record_local_sides(bool *keeps_help) override;
     bool finish_solution(const finish_options &options) override;
+    /// Finds the motion that takes the group to where its links hold. Moves nothing.
+    placement_level place_group(bool follow, transform &motion) const;
     void mark_under_defined() override;
     void notify_connections() override;
     void disable_links() override;
@@ -40,7 +42,6 @@ public:
 
 private:
     void choose_free_circle();
-    placement_level place_group(bool follow, transform &motion) const;
     g_node &first_member() const { return *placing_links_.front()->owner_node(); }
     /// Members at a fixed displacement from each other must not turn.
     bool translates_only() const;

@@ -1,6 +1,7 @@
 #include "engine/placement/cases/circle_from_three.h"
 
 #include "engine/base/transform.h"
+#include "engine/graph/values/dimension_value_access.h"
 #include "engine/placement/cases/circle_conditions.h"
 #include "engine/placement/cases/free_circle_cases.h"
 #include "engine/placement/geometry/closest_points.h"
@@ -165,12 +166,24 @@ bool lies_beyond_known_centre(const circle_value &circle, const three_conditions
            dot(circle.centre - conditions[2].anchor, rims_of(conditions).second.normal) > 0.0;
 }
 
-void prefer_orientation(circle_solutions &solutions, const three_conditions &conditions, int orientation) {
+/// A point has no sides, so a negative distance from one asks for the other solution.
+bool asks_for_other_solution(const three_connections &connections, const three_conditions &conditions) {
+    bool other = false;
+    for (std::size_t index = 0; index < conditions.size(); ++index) {
+        const dimension_value_access *access = connections.records[index].value_object;
+        const bool is_negative = conditions[index].on_rim
+                                     ? access && (access->chirality_bits & CHIRALITY_NEGATED_VALUE) != 0
+                                     : conditions[index].offset < 0.0;
+        other ^= !conditions[index].to_line && is_negative;
+    }
+    return other;
+}
+
+void prefer_orientation(circle_solutions &solutions, const three_conditions &conditions, int orientation,
+                        bool reversed) {
     if (orientation <= NO_ORIENTATION)
         return;
     const int bits = orientation - 1;
-    // A negative distance of the centre from a point asks for the other solution.
-    const bool reversed = is_centre_point(conditions[2]) && conditions[2].offset < 0.0;
     prefer(solutions, [&](const circle_value &circle) {
         if (solutions.approximate)
             return lies_beyond_known_centre(circle, conditions) == ((bits & BEYOND_KNOWN_CENTRE) != 0);
@@ -207,7 +220,8 @@ placement_level place_circle_from_three(const three_connections &connections, in
         solutions = members_of_family(conditions, present, trial_overshoot(*connections.records[0].first));
     } else {
         prefer_drawn_kind(*solutions, conditions);
-        prefer_orientation(*solutions, conditions, orientation);
+        prefer_orientation(*solutions, conditions, orientation,
+                           asks_for_other_solution(connections, conditions));
     }
     if (solutions->count == 0)
         return LEVEL_NOT_PLACED;
