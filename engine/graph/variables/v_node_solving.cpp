@@ -256,6 +256,8 @@ bool v_node::take_value_from(const link_end &link) {
 bool v_node::finish_solution(const finish_options &options) {
     if (status != RESOLVED || orientation == PLACED_BY_GROUP)
         return true;
+    // A repeated solve leads from the drawing to here again, so what ends at rest has to take part too.
+    const bool was_moved = !current_is_identity();
     const link_end *link = term_links.enabled().front();
     // What nothing determines stays as the geometry has it, and so moves none.
     if (!link)
@@ -273,7 +275,7 @@ bool v_node::finish_solution(const finish_options &options) {
             lower_mode_word(body->mode_word());
     }
 
-    if (options.refresh && !current_is_identity())
+    if (options.refresh && (was_moved || !current_is_identity()))
         mark_scale_dependent();
     // Where a non-linear equation happens to be flat, a scan misses what it passes on.
     if (options.refresh && equation && !equation->is_linear())

@@ -196,13 +196,15 @@ bool bundle_node::finish_solution(const finish_options &options) {
     if (status != RESOLVED)
         return true;
 
+    // A repeated solve leads from the drawing to here again, so what ends at rest has to take part too.
+    const bool was_moved = has_moved(first_) || has_moved(second_);
     const placement_level level = place_from_connections(options.follow);
     first_.lower_mode_word(level);
     second_.lower_mode_word(level);
     mark_under_defined();
     if (level == LEVEL_NOT_PLACED)
         return false;
-    if (options.refresh && (has_moved(first_) || has_moved(second_)))
+    if (options.refresh && (was_moved || has_moved(first_) || has_moved(second_)))
         mark_scale_dependent();
     return true;
 }

@@ -157,6 +157,8 @@ bool set_node::finish_solution(const finish_options &options) {
     if (status != RESOLVED || orientation == PLACED_BY_GROUP)
         return true;
 
+    // A repeated solve leads from the drawing to here again, so what ends at rest has to take part too.
+    const bool was_moved = !current_transform().is_identity();
     const placement_level level = solve_from_links(options);
     lower_mode_word(level);
     if (level == LEVEL_NOT_PLACED)
@@ -169,7 +171,7 @@ bool set_node::finish_solution(const finish_options &options) {
         if (options.refresh)
             member->mark_scale_dependent();
     }
-    if (options.refresh && !current_transform().is_identity())
+    if (options.refresh && (was_moved || !current_transform().is_identity()))
         mark_scale_dependent();
     mark_under_defined();
     return true;
