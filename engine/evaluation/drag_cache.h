@@ -12,6 +12,7 @@ struct drag_settings {
     solve_mode mode = GRX_STANDARD_SOLVE;
     bool one_matrix = false;       ///< all geometries move by the same matrix, so they keep their relations
     bool full_preparation = false; ///< the matrices are the total since the drag began, not the last step
+    bool is_single_step = false;   ///< a move, which no further step will follow
 
     bool operator==(const drag_settings &) const = default;
 };

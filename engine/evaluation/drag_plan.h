@@ -32,7 +32,7 @@ constexpr bool constructs(drag_plan plan) {
     return plan == drag_plan::held || plan == drag_plan::held_nearby;
 }
 
-/// A selection with more is large, and is pulled rather than held.
+/// Of a selection with more, half gives way together.
 constexpr std::size_t most_held_geometries = 16;
 /// In a small figure the least change can be found at every step.
 constexpr int most_geometries_of_small_figure = 150;

@@ -14,8 +14,8 @@
 
 namespace sketch_solver {
 
-level_cycle::level_cycle(node_graph &graph, bool analyse)
-    : graph_(graph), mode_(graph.solving_mode()), analyse_(analyse), immediate_(&graph), level_0_(&graph),
+level_cycle::level_cycle(node_graph &graph, plan_effort effort)
+    : graph_(graph), mode_(graph.solving_mode()), effort_(effort), immediate_(&graph), level_0_(&graph),
       pending_(&graph), heap_(level_compare{mode_}) {}
 
 bool level_cycle::run() {
@@ -195,9 +195,10 @@ bool level_cycle::graph_passes() {
     while (set_node *set = waiting_sets_.pop())
         if (set->owner() == &graph_.unresolved_list)
             set->prepare_for_clusters();
+    const bool analyses = effort_ == plan_effort::analysing;
     return (!std::exchange(has_tried_frame_, true) && make_clusters_on_frame(graph_)) ||
-           make_numeric_clusters(graph_, cluster_pass::quick, analyse_) ||
-           make_numeric_clusters(graph_, cluster_pass::thorough, analyse_);
+           make_numeric_clusters(graph_, cluster_pass::quick, analyses) ||
+           (effort_ != plan_effort::quick && make_numeric_clusters(graph_, cluster_pass::thorough, analyses));
 }
 
 void level_cycle::give_up() {

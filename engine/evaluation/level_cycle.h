@@ -13,6 +13,13 @@ class computed_d_node;
 class node_graph;
 class set_node;
 
+/// What is done about nodes without a closed form.
+enum class plan_effort {
+    quick,    ///< solves them together, unless they say something twice
+    thorough, ///< finds out what others imply
+    analysing ///< finds out as well why nodes cannot be solved
+};
+
 /// Makes the plan of a partition by taking its nodes out of the graph, the safest first.
 ///
 /// The nodes of `unknown_list` are sorted into levels by their readiness. Taking one out returns to that list
@@ -20,8 +27,7 @@ class set_node;
 /// holds a node, the graph is taken apart or a numeric cluster is taken out, which may let the levels go on.
 class level_cycle {
 public:
-    /// `analyse`: find out why nodes cannot be solved.
-    level_cycle(node_graph &graph, bool analyse);
+    level_cycle(node_graph &graph, plan_effort effort);
 
     /// Runs until `unresolved_list` is empty or nothing more can be done. False after an abort, with all
     /// nodes that are not planned on `unknown_list`.
@@ -43,7 +49,7 @@ private:
 
     node_graph &graph_;
     const solve_mode mode_;
-    const bool analyse_;
+    const plan_effort effort_;
     bool has_tried_frame_ = false;
     /// A cluster takes out a whole network. Only when a node has been placed since can a search in vain for
     /// cuts find some after all.

@@ -27,6 +27,7 @@ class motion_history;
 class r_node;
 class solved_group_node;
 struct member_record;
+enum class plan_effort;
 
 /// What `node_graph::reset_state` does besides dropping the solution.
 enum reset_option : unsigned {
@@ -453,7 +454,7 @@ private:
     /// Runs the rules and makes the plan. In a drag the drag types are those of `listed`.
     bool distribute(listed_geometries listed);
     bool node_pass(listed_geometries listed);
-    bool partition_levels(bool analyse);
+    bool partition_levels(plan_effort effort);
     /// Places nothing in closed form.
     bool partition_as_one_system(bool analyse = false);
 
@@ -474,6 +475,7 @@ private:
     void nudge_listed(listed_geometries listed);
     /// Loosens the dragged geometries, the last one first, until the plan is complete.
     void distribute_drag(listed_geometries listed);
+    bool loosen(listed_geometries listed, plan_effort effort, bool is_first = false);
     /// A step that cannot be made is taken back.
     drag_ending make_drag_step(listed_geometries listed, const drag_settings &settings, bool continues,
                                report_basis basis);
@@ -494,15 +496,12 @@ private:
 
     std::optional<drag_plan> next_drag_plan(listed_geometries listed);
     drag_plan first_drag_plan(listed_geometries listed);
-    drag_plan first_solving_plan(listed_geometries listed);
     drag_plan holding_plan(listed_geometries listed);
     drag_plan one_system_plan(listed_geometries listed);
 
     // What decides about them (node_graph_drag_questions.cpp)
 
     bool can_be_carried(listed_geometries listed);
-    bool is_large_selection(listed_geometries listed);
-    bool leaves_bare_line_behind(listed_geometries listed);
     bool one_system_could_do_better(listed_geometries listed, drag_ending ending);
     bool is_worth_one_system(listed_geometries listed);
     bool can_change_least(listed_geometries listed, int freedoms_taken);

@@ -2,6 +2,7 @@
 
 #include "engine/base/abort_check.h"
 #include "engine/evaluation/drag_targets.h"
+#include "engine/evaluation/level_cycle.h"
 #include "engine/evaluation/motion_history.h"
 #include "engine/nodes/drag/drag_ties.h"
 #include "engine/nodes/sets/set_node.h"
@@ -221,20 +222,40 @@ void node_graph::distribute_drag(listed_geometries listed) {
     if (solve_mode_ == GRX_WEIGHTED_STANDARD_SOLVE) {
         for (const listed_geometry &entry : std::views::reverse(listed))
             entry.geometry->relax_drag(&entry == &listed.front(), unknown_list);
-        if (!partition_levels(false))
+        if (!partition_levels(plan_effort::thorough))
             return;
     }
-
+    // Each time costs a look at all that is left.
+    while (listed.size() > most_held_geometries) {
+        const std::size_t kept = listed.size() / 2;
+        if (!loosen(listed.subspan(kept), plan_effort::quick))
+            return;
+        listed = listed.first(kept);
+    }
+    for (; listed.size() > 1; listed = listed.first(listed.size() - 1))
+        if (!loosen(listed.last(1), plan_effort::thorough))
+            return;
     // Only when the first geometry has given way as far as it can is a failure final, and worth an analysis.
-    for (const listed_geometry &entry : std::views::reverse(listed)) {
-        const bool is_first = &entry == &listed.front();
-        drag_relaxation answer;
-        while ((answer = entry.geometry->relax_drag(is_first, unknown_list)) == DRAG_RELAXED)
-            if (!partition_levels(false))
-                return;
-        if ((is_first || answer == DRAG_FULLY_RELAXED) && !partition_levels(is_first))
-            return;
+    if (loosen(listed, plan_effort::thorough, true))
+        partition_levels(plan_effort::analysing);
+}
+
+/// Lets all of them give way step by step, as far as they are in the way. False after an abort.
+bool node_graph::loosen(listed_geometries listed, plan_effort effort, bool is_first) {
+    std::vector<g_node *> in_the_way;
+    for (const listed_geometry &entry : std::views::reverse(listed))
+        in_the_way.push_back(entry.geometry);
+    while (!in_the_way.empty()) {
+        bool has_loosened = false;
+        std::erase_if(in_the_way, [&](g_node *geometry) {
+            const drag_relaxation answer = geometry->relax_drag(is_first, unknown_list);
+            has_loosened |= answer != DRAG_NOTHING_TO_RELAX;
+            return answer != DRAG_RELAXED;
+        });
+        if (has_loosened && !partition_levels(effort))
+            return false;
     }
+    return true;
 }
 
 // The steps
@@ -246,9 +267,12 @@ drag_attempt node_graph::solve_drag(listed_geometries listed) {
         return aborted;
     if (drag_plan_ == drag_plan::carried)
         return {drag_plan_, carry(listed) ? drag_ending::reached : drag_ending::impossible};
-    const bool scans = step_state_ == STEP_NONE || step_state_ == STEP_OUTDATED;
+    // To find what the steps can change pays only where there are several.
+    const bool scans = !settings.is_single_step && (step_state_ == STEP_NONE || step_state_ == STEP_OUTDATED);
     if (scans && !scan_drag(listed))
         return aborted;
+    if (settings.is_single_step)
+        set_changed_flags(true);
 
     reset_for_drag(listed, settings.full_preparation ? MODE_RESULT_FROM_START : MODE_RESULT,
                    scans ? STAGE_SECOND : STAGE_FIRST);

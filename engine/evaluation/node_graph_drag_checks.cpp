@@ -11,6 +11,9 @@
 namespace sketch_solver {
 namespace {
 
+/// What goes this many times as far as anything is dragged has been thrown.
+constexpr double much_farther = 10.0;
+
 /// Whether the present stage has shrunk a circle to nothing.
 bool has_collapsed(const g_node &geometry) {
     const auto is_tiny = [&] { return geometry.shape->circle_radius() < 10.0 * linear_resolution(); };
@@ -30,11 +33,14 @@ bool is_thrown_away(const g_node &geometry) {
     return !((place - geometry.shape->position()).length() <= model_size());
 }
 
-/// How far the geometry is from where the drag began.
-double way_since_start(const g_node &geometry) {
+/// How far the motion has taken the geometry from where the drag began.
+double way_since_start(const g_node &geometry, const transform &motion) {
     const solve_geometry &shape = *geometry.shape;
-    const vector2 start = shape.way_back().apply_to_point(shape.raw_position());
-    return shape.selected_transform().displacement_of(start).length();
+    return motion.displacement_of(shape.way_back().apply_to_point(shape.raw_position())).length();
+}
+
+double way_since_start(const g_node &geometry) {
+    return way_since_start(geometry, geometry.shape->selected_transform());
 }
 
 /// Whether a construction has placed one end to meet the dimension. An iteration may end beside a solution,
@@ -45,6 +51,20 @@ bool is_constructed(const d_node &dimension) {
     };
     return dimension.state == RESOLVED && !dimension.replaced_by && !dimension.third_geometry() &&
            is_placed_alone(dimension.end_node_1) && is_placed_alone(dimension.end_node_2);
+}
+
+/// Of several that are to go different ways, the first ones could turn a long part about themselves.
+bool throws_dragged(listed_geometries listed) {
+    if (move_as_one(listed))
+        return false;
+    double asked = linear_resolution(), gone = 0.0;
+    for (const listed_geometry &entry : listed) {
+        if (!entry.geometry->is_point_or_circle())
+            return false;
+        asked = std::max(asked, way_since_start(*entry.geometry, entry.motion()));
+        gone = std::max(gone, way_since_start(*entry.geometry));
+    }
+    return gone > much_farther * asked;
 }
 
 /// Whether a circle has come to the other side of a line, or from inside another circle to its outside.
@@ -92,7 +112,6 @@ bool node_graph::spoils_figure() {
 /// Whether a construction has placed something from neighbours that are loose themselves, and so much farther
 /// away than anything is dragged. What is dragged in a small figure may take along what lies on it.
 bool node_graph::throws_far(listed_geometries listed) {
-    constexpr double much_farther = 10.0;
     if (drag_plan_ != drag_plan::held || (solve_mode_ != GRX_MINIMUM_MOVE_SOLVE && is_small()))
         return false;
     double way = linear_resolution();
@@ -112,7 +131,7 @@ bool node_graph::is_impossible_step(listed_geometries listed) {
     // What is pulled has other ways, and grows again when the drag comes back.
     if (!solves_as_one_system(drag_plan_) && has_collapsed_circle())
         return true;
-    if (has_any_geometry(is_thrown_away))
+    if (has_any_geometry(is_thrown_away) || throws_dragged(listed))
         return true;
     // What no plan solves breaks without any failure: the connections between held geometry, and those that
     // the plan, perhaps under another form, counts as surplus.

@@ -38,7 +38,7 @@ std::optional<drag_plan> node_graph::next_drag_plan(listed_geometries listed) {
     switch (last.plan) {
     case drag_plan::carried:
         if (!has_reached)
-            return first_solving_plan(listed);
+            return holding_plan(listed);
         break;
     case drag_plan::least_change:
         // A construction may find its way where the least change leads nowhere.
@@ -59,9 +59,8 @@ std::optional<drag_plan> node_graph::next_drag_plan(listed_geometries listed) {
         break;
     case drag_plan::held_as_one_system:
     case drag_plan::pulled:
-        // What is within reach again need only be held. A large selection stays pulled, unless that leaves a
-        // line behind.
-        if (is_large_selection(listed) ? !has_reached && leaves_bare_line_behind(listed) : has_reached)
+        // What is within reach again need only be held.
+        if (has_reached)
             return holding_plan(listed);
         break;
     case drag_plan::pulled_gently: // does as well within reach
@@ -71,11 +70,7 @@ std::optional<drag_plan> node_graph::next_drag_plan(listed_geometries listed) {
 }
 
 drag_plan node_graph::first_drag_plan(listed_geometries listed) {
-    return can_be_carried(listed) ? drag_plan::carried : first_solving_plan(listed);
-}
-
-drag_plan node_graph::first_solving_plan(listed_geometries listed) {
-    return is_large_selection(listed) ? drag_plan::pulled : holding_plan(listed);
+    return can_be_carried(listed) ? drag_plan::carried : holding_plan(listed);
 }
 
 /// What is held keeps the rest as it is drawn, and costs least.

@@ -156,39 +156,15 @@ bool node_graph::can_be_carried(listed_geometries listed) {
     return is_possible;
 }
 
-/// Whether so many are dragged as one that it would take long to hold them: they are loosened one after the
-/// other, with a plan for each.
-bool node_graph::is_large_selection(listed_geometries listed) {
-    return listed.size() > most_held_geometries && move_as_one(listed) && can_be_pulled(listed);
-}
-
-/// No point of a line can be pulled, so that one without dragged points may stay where it is.
-bool node_graph::leaves_bare_line_behind(listed_geometries listed) {
-    visited_set<g_node> dragged, led_by_points;
-    std::vector<const g_node *> lines_behind;
-    for (const listed_geometry &entry : listed) {
-        dragged.insert(entry.geometry);
-        if (miss_of(entry) <= linear_resolution())
-            continue;
-        if (!entry.geometry->is_line())
-            return false;
-        lines_behind.push_back(entry.geometry);
-    }
-    for (const d_node *dimension : application_d_list.members<d_node>()) {
-        g_node *point = dimension->end_node_1, *line = dimension->end_node_2;
-        if (line->is_point())
-            std::swap(point, line);
-        if (dimension->type == GRX_COINCIDENT && point->is_point() && dragged.contains(point))
-            led_by_points.insert(line);
-    }
-    return std::ranges::any_of(lines_behind,
-                               [&](const g_node *line) { return !led_by_points.contains(line); });
-}
-
 bool node_graph::is_worth_one_system(listed_geometries listed) {
+    if (!can_be_pulled(listed))
+        return false;
+    // Where half gives way together, what is moved as one may have lost its shape, and is worth the time.
+    if (listed.size() > most_held_geometries && move_as_one(listed))
+        return true;
     int planned = 0;
     for_each_planned([&](const g_node &) { ++planned; });
-    return planned <= most_pulled_geometries && can_be_pulled(listed);
+    return planned <= most_pulled_geometries;
 }
 
 /// Whether a point is dragged, and a drag that takes so many freedoms leaves a choice, in a figure so small
@@ -231,7 +207,7 @@ bool node_graph::one_system_could_do_better(listed_geometries listed, drag_endin
                could_come_nearer(listed, bounds_a_size(application_e_list)) ||
                (move_as_one(listed) && can_change_least(listed, freedoms_of_a_pull));
     };
-    return !is_large_selection(listed) && may_come_nearer() && is_worth_one_system(listed);
+    return may_come_nearer() && is_worth_one_system(listed);
 }
 
 } // namespace sketch_solver

@@ -132,7 +132,9 @@ bool node_graph::distribute(listed_geometries listed) {
         refile_untied(*this);
     }
     // In a drag, what is left over may yet be solved when the dragged geometry is loosened.
-    if (!partition_levels(!is_dragging() || listed.empty()))
+    if (!partition_levels(!is_dragging() || listed.empty()       ? plan_effort::analysing
+                          : listed.size() > most_held_geometries ? plan_effort::quick
+                                                                 : plan_effort::thorough))
         return false;
     for (g_node *geometry : nudged)
         take_back_motion(*geometry);
@@ -170,8 +172,9 @@ bool node_graph::node_pass(listed_geometries listed) {
     return !check_abort();
 }
 
-bool node_graph::partition_levels(bool analyse) {
-    return switches.level_bypass ? partition_as_one_system(analyse) : level_cycle(*this, analyse).run();
+bool node_graph::partition_levels(plan_effort effort) {
+    return switches.level_bypass ? partition_as_one_system(effort == plan_effort::analysing)
+                                 : level_cycle(*this, effort).run();
 }
 
 bool node_graph::partition_as_one_system(bool analyse) {

@@ -29,11 +29,32 @@ listed_move prepare_move(const listed_geometry &entry) {
     return move;
 }
 
-/// Whether all is to move by one motion, and to keep its size and shape.
+/// A size that the geometry has already, or that none can have, asks for nothing. A drag is told which
+/// circles are to change theirs.
+void keep_new_sizes(listed_geometry &entry) {
+    const solve_geometry &shape = *entry.geometry->shape;
+    const auto keep_if_new = [](std::optional<double> &size, double present) {
+        if (size && (!at_least_resolution(*size) || std::abs(*size - present) <= linear_resolution()))
+            size.reset();
+    };
+    if (entry.geometry->is_circle_kind()) {
+        keep_if_new(entry.value, shape.circle_radius(false));
+        if (entry.value)
+            entry.type = GRX_DT_GENERAL_AND_RADIUS;
+    } else if (shape.kind == GRX_ELLIPSE) {
+        keep_if_new(entry.value, shape.ellipse_major_radius(false));
+        keep_if_new(entry.second_value, shape.ellipse_minor_radius(false));
+    }
+}
+
+/// A circle does so with any radius.
+bool keeps_shape(const listed_geometry &entry) {
+    return entry.asked && (!entry.value || entry.geometry->is_circle_kind()) && !entry.second_value;
+}
+
 bool asks_for_one_motion(listed_geometries listed) {
     const auto moves_alike = [&](const listed_geometry &entry) {
-        return entry.asked && !entry.value && !entry.second_value &&
-               entry.motion() == listed.front().motion();
+        return keeps_shape(entry) && entry.motion() == listed.front().motion();
     };
     return !listed.empty() && std::ranges::all_of(listed, moves_alike);
 }
@@ -298,18 +319,20 @@ void node_graph::forget_moved_components() {
 // Move and evaluate
 
 m_and_e_result node_graph::move_and_evaluate_core(listed_geometries asked, solve_mode mode) {
-    const std::vector<listed_geometry> listed = with_parents_for_curves(asked);
+    std::vector<listed_geometry> listed = with_parents_for_curves(asked);
     if (!std::ranges::all_of(listed, &listed_geometry::is_usable)) {
         refuse_to_solve();
         return GRX_M_AND_E_FAILED;
     }
     if (refuse_unusable_input())
         return GRX_M_AND_E_FAILED;
+    std::ranges::for_each(listed, keep_new_sizes);
 
     std::vector<listed_move> moves;
     std::ranges::transform(listed, std::back_inserter(moves), prepare_move);
-    const bool as_one = asks_for_one_motion(listed) && !has_flexible_spline();
-    if (!(as_one ? move_by_dragging(listed, mode) : move_each(listed, moves, mode))) {
+    const bool can_be_dragged =
+        !listed.empty() && std::ranges::all_of(listed, keeps_shape) && !has_flexible_spline();
+    if (!(can_be_dragged ? move_by_dragging(listed, mode) : move_each(listed, moves, mode))) {
         abandon_evaluation();
         return GRX_M_AND_E_FAILED;
     }
@@ -318,7 +341,7 @@ m_and_e_result node_graph::move_and_evaluate_core(listed_geometries asked, solve
     return std::ranges::equal(listed, moves, moved_exactly) ? GRX_M_AND_E_SOLVED_EXACTLY : GRX_M_AND_E_SOLVED;
 }
 
-/// Lets all solving start from where each is to go.
+/// Lets all solving start from where each is to go. What the rest is solved from may take it back.
 bool node_graph::move_each(listed_geometries listed, std::span<const listed_move> moves, solve_mode mode) {
     solve_mode_ = mode;
     reset_state();
@@ -334,11 +357,11 @@ bool node_graph::move_each(listed_geometries listed, std::span<const listed_move
     return true;
 }
 
-/// What moves by one motion keeps its shape in a drag, of which this is a single step. The evaluation that
-/// follows moves nothing more, but tells how well defined all is.
+/// A drag, of which this is a single step, brings the listed geometry to its targets, and what moves by one
+/// motion keeps its shape. The evaluation that follows moves nothing more, but tells how well defined all is.
 bool node_graph::move_by_dragging(listed_geometries listed, solve_mode mode) {
-    if (drag_as_far_as_it_turns(listed, {.mode = mode, .full_preparation = true}, false,
-                                REPORT_AGAINST_OLDER) == drag_ending::aborted)
+    if (drag_as_far_as_it_turns(listed, {.mode = mode, .full_preparation = true, .is_single_step = true},
+                                false, REPORT_AGAINST_OLDER) == drag_ending::aborted)
         return false;
     const bool is_solved = apply_results(REPORT_AGAINST_OLDER) == VERDICT_SOLVED;
     return evaluate_from_result(listed, is_solved);

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <limits>
+#include <numbers>
 
 namespace sketch_solver::testing_host {
 namespace {
@@ -564,6 +565,106 @@ TEST_F(moving, gives_each_geometry_its_own_motion_and_radius) {
     motions[1].SetCoef(doubling);
     EXPECT_EQ(editor().Transform({lone, held}, motions, nullptr, nullptr, Standard, 0), E_INVALIDARG);
     EXPECT_TRUE(is_near(lone->GetCenter(), {1, 1}));
+}
+
+TEST_F(moving, with_radii_keeps_the_shape) {
+    const auto begin = point(0, -5), end = point(40, -5);
+    const auto bar = side(begin, end);
+    const auto left = circle(0, 0, 5), right = circle(40, 0, 5);
+    for (const auto &[wheel, place] : {std::pair(left, begin), std::pair(right, end)}) {
+        relate(Tangency, bar, wheel);
+        relate(Coincidence, place, wheel);
+        dimension(Radius, 5, wheel);
+    }
+    ASSERT_EQ(solve(), S_OK);
+    std::vector<QEBQZMathTransformation> shifts(5, QEBQZMathTransformation(QEBQZMathVector(20, 10)));
+    const double present[] = {0, 0, 0, 5, 5};
+    ASSERT_EQ(
+        editor().Transform({begin, end, bar, left, right}, shifts.data(), present, nullptr, Standard, 0),
+        S_OK);
+    EXPECT_TRUE(is_near(left->GetCenter(), {20, 10}));
+    EXPECT_TRUE(is_near(right->GetCenter(), {60, 10}));
+}
+
+TEST_F(moving, gives_either_end_of_a_slot_a_new_radius) {
+    const auto a = point(0, -10), b = point(50, -10), c = point(50, 10), d = point(0, 10);
+    const auto bottom = side(a, b), top = side(c, d);
+    const auto right = arc({50, 0}, b, c), left = arc({0, 0}, d, a);
+    for (const auto &end : {right, left})
+        for (const auto &edge : {bottom, top})
+            relate(Tangency, edge, end);
+    relate(Parallelism, bottom, top);
+    ASSERT_EQ(solve(), S_OK);
+    double radius = 10;
+    for (const auto &end : {right, left}) {
+        QEBQZMathTransformation stays;
+        radius += 2.5;
+        ASSERT_EQ(editor().Transform({end}, &stays, &radius, nullptr, Standard, 0), S_OK);
+        EXPECT_NEAR(end->GetRadius(), radius, 1e-6);
+    }
+}
+
+TEST_F(moving, stretches_a_bent_line) {
+    const auto a = point(0, 0), b = point(10, 25), c = point(60, 40), d = point(70, 0);
+    side(a, b);
+    side(b, c);
+    side(c, d);
+    ASSERT_EQ(solve(), S_OK);
+    const QEBQZMathTransformation stays, shift(QEBQZMathVector(20, 0));
+    QEBQZMathTransformation motions[] = {stays, stays, shift, shift};
+    ASSERT_EQ(editor().Transform({a, b, c, d}, motions, nullptr, nullptr, Standard, 0), S_OK);
+    EXPECT_TRUE(is_at(b, 10, 25));
+    EXPECT_TRUE(is_at(c, 80, 40));
+    EXPECT_TRUE(is_at(d, 90, 0));
+}
+
+TEST_F(moving, does_not_throw_a_truss_whose_joints_are_to_go_different_ways) {
+    struct strut {
+        int from, to;
+        double length;
+    };
+    std::vector<QEBQZCartesianPointH> joints;
+    std::vector<strut> struts;
+    for (int i = 0; i < 60; ++i) {
+        joints.push_back(point(10 * i, i % 2 * 15));
+        for (int from = std::max(i - 2, 0); from < i; ++from) {
+            struts.push_back({from, i, joints[from]->GetPoint().DistanceTo(joints[i]->GetPoint())});
+            dimension(Distance, struts.back().length, joints[from], joints[i]);
+        }
+    }
+    ASSERT_EQ(solve(), S_OK);
+    QEBListValQEBQZGeometryH listed;
+    std::vector<QEBQZMathTransformation> motions;
+    std::vector<QEBQZMathPoint> drawn;
+    for (const auto &joint : joints) {
+        listed.Append(joint);
+        drawn.push_back(joint->GetPoint());
+        motions.emplace_back(QEBQZMathVector(0, motions.size() % 4 < 2 ? 2 : -2));
+    }
+    ASSERT_EQ(editor().Transform(listed, motions.data(), nullptr, nullptr, Standard, 0), S_OK);
+    for (std::size_t i = 0; i < joints.size(); ++i)
+        EXPECT_LT(joints[i]->GetPoint().DistanceTo(drawn[i]), 20) << i;
+    for (const auto &[from, to, length] : struts)
+        EXPECT_NEAR(joints[from]->GetPoint().DistanceTo(joints[to]->GetPoint()), length, 1e-6);
+}
+
+TEST_F(moving, all_corners_of_a_long_closed_outline_arrive) {
+    constexpr int count = 2600;
+    QEBListValQEBQZGeometryH corners;
+    std::vector<QEBQZMathPoint> drawn;
+    for (int i = 0; i < count; ++i) {
+        const double angle = 2 * std::numbers::pi * i / count;
+        drawn.emplace_back(100 * std::cos(angle), 100 * std::sin(angle));
+        corners.Append(point(drawn[i].GetX(), drawn[i].GetY()));
+    }
+    for (int i = 0; i < count; ++i)
+        relate(Length, side(corners[i + 1], corners[(i + 1) % count + 1]));
+    ASSERT_EQ(solve(), S_OK);
+    const QEBQZMathVector way(30, 7);
+    std::vector<QEBQZMathTransformation> motions(count, QEBQZMathTransformation(way));
+    ASSERT_EQ(editor().Transform(corners, motions.data(), nullptr, nullptr, Standard, 0), S_OK);
+    for (int i = 0; i < count; ++i)
+        ASSERT_LT(QEBQZCartesianPointH(corners[i + 1])->GetPoint().DistanceTo(drawn[i] + way), 1e-6) << i;
 }
 
 TEST_F(moving, what_cannot_turn_keeps_its_size) {
