@@ -667,6 +667,36 @@ TEST_F(moving, all_corners_of_a_long_closed_outline_arrive) {
         ASSERT_LT(QEBQZCartesianPointH(corners[i + 1])->GetPoint().DistanceTo(drawn[i] + way), 1e-6) << i;
 }
 
+TEST_F(moving, what_comes_to_a_listed_part_leaves_it_in_place) {
+    const auto bracket = [this](double x, double y) {
+        const auto corner = point(x, y), end = point(x + 40, y + 10), top = point(x - 5, y + 20);
+        const auto base = side(corner, end), upright = side(corner, top);
+        relate(Perpendicularity, base, upright);
+        for (const auto &edge : {base, upright})
+            relate(Length, edge);
+        return QEBListValQEBQZGeometryH{base, upright, corner, end, top};
+    };
+    const auto first = bracket(0, 0), second = bracket(80, 30);
+    relate(Parallelism, first[1], second[2]);
+    ASSERT_EQ(editor().Evaluate(second, 0, Standard), S_OK);
+    EXPECT_TRUE(is_at(second[3], 80, 30));
+    EXPECT_TRUE(is_at(second[4], 120, 40));
+}
+
+TEST_F(moving, listed_corners_do_not_tilt_what_a_listed_side_keeps_level) {
+    const std::vector corners{point(0, 0), point(100, 0), point(100, 50), point(0, 50)};
+    std::vector<QEBQZLineBdH> sides;
+    for (int i = 0; i < 4; ++i)
+        sides.push_back(side(corners[i], corners[(i + 1) % 4]));
+    for (int i = 0; i < 3; ++i)
+        relate(Perpendicularity, sides[i], sides[i + 1]);
+    const auto height = dimension(Distance, 50, corners[1], corners[2]);
+    ASSERT_EQ(solve(), S_OK);
+    height->SetValue(55);
+    ASSERT_EQ(editor().Evaluate({sides[2], corners[2], corners[0]}, 0, Standard), S_OK);
+    EXPECT_NEAR(sides[0]->GetDirection().GetY(), 0, 1e-9);
+}
+
 TEST_F(moving, what_cannot_turn_keeps_its_size) {
     struct rectangle {
         std::vector<QEBQZCartesianPointH> corners;

@@ -41,6 +41,10 @@ void rigid_frame_collector::anchor::hold(const g_node &geometry, const transform
 }
 
 void rigid_frame_collector::add(const g_node &geometry, const transform *target) {
+    // Two lines hold a frame, but a motion is found from one of them alone, and could slide along it.
+    if (complete && second.node && first.node->is_line() && second.node->is_line() &&
+        geometry.folded_kind() == GRX_POINT)
+        second.hold(geometry, target);
     if (complete)
         return;
     if (!first.node) {
