@@ -89,6 +89,8 @@ public:
     HRESULT Evaluate(const QEBListValQEBQZGeometryH &geometries, bool again, QEB2DSolvingMode mode);
     HRESULT Modify(const QEBQZConstraintH &constraint, const double *value, bool again,
                    QEB2DSolvingMode mode);
+    /// Takes the last solve back.
+    void TakeBack();
     HRESULT SwapChirality(const QEBQZConstraintH &constraint, const QEBQZGeometryH &geometry);
     HRESULT GetConstraintBalance(int &geometry_freedoms, int &constrained_freedoms, int &rigid_freedoms);
     HRESULT NotOverDefinedWorkSet() const;
@@ -111,13 +113,10 @@ public:
 
     /// Gives a constraint its node at once: the engine takes it only while it is proposing it.
     void TakeProposal(const QEBQZElementH &constraint);
-    /// Creates the constraints that two or three geometries already satisfy within the tolerances.
-    HRESULT DeduceConstraints(double linear_tolerance, double angular_tolerance, const QEBQZElementH &first,
-                              const QEBQZElementH &second, const QEBQZElementH &third);
-    /// The same for one of many pairs, in a search that ends with a solve. That reads the results: until then
-    /// nothing moves, and no status changes.
-    void DeducePair(double linear_tolerance, double angular_tolerance, const QEBQZElementH &first,
-                    const QEBQZElementH &second);
+    /// Creates the constraints that two geometries, or three, already satisfy within the tolerances. The solve
+    /// that ends a search reads the results: until then nothing moves, and no status changes.
+    void Deduce(double linear_tolerance, double angular_tolerance, const QEBQZElementH &first,
+                const QEBQZElementH &second, const QEBQZElementH &third);
     /// Dimensions `added` among themselves, then against `present`; with `collect` both at once.
     HRESULT AutodimensionLists(const QEBListValQEBQZGeometryH &present, const QEBListValQEBQZGeometryH &added,
                                bool collect);

@@ -66,27 +66,14 @@ void QEBQZConstraintManager::TakeProposal(const QEBQZElementH &constraint) {
     UpdateNode(constraint);
 }
 
-HRESULT QEBQZConstraintManager::DeduceConstraints(double linear_tolerance, double angular_tolerance,
-                                                  const QEBQZElementH &first, const QEBQZElementH &second,
-                                                  const QEBQZElementH &third) {
-    if (!IsOpen())
-        return E_INVALIDARG;
-    return Run([&] {
-        if (!is_live(first) || !is_live(second))
-            return S_OK;
-        const bool found =
+void QEBQZConstraintManager::Deduce(double linear_tolerance, double angular_tolerance,
+                                    const QEBQZElementH &first, const QEBQZElementH &second,
+                                    const QEBQZElementH &third) {
+    Run([&] {
+        if (is_live(first) && is_live(second))
             third.IsNull()
                 ? deduce_between(*_engine, linear_tolerance, angular_tolerance, first, second)
                 : deduce_about(*_engine, linear_tolerance, angular_tolerance, first, second, third);
-        return found ? ReadResults(READ_DIAGNOSTICS) : S_OK;
-    });
-}
-
-void QEBQZConstraintManager::DeducePair(double linear_tolerance, double angular_tolerance,
-                                        const QEBQZElementH &first, const QEBQZElementH &second) {
-    Run([&] {
-        if (is_live(first) && is_live(second))
-            deduce_between(*_engine, linear_tolerance, angular_tolerance, first, second);
         return S_OK;
     });
 }

@@ -217,6 +217,14 @@ void QEBQZConstraintManager::Undo() {
     _refusers.clear();
 }
 
+void QEBQZConstraintManager::TakeBack() {
+    Run([this] {
+        Undo();
+        FollowGeometry();
+        return S_OK;
+    });
+}
+
 void QEBQZConstraintManager::ReconsiderRefused() {
     if (!_refused.empty() && _model->GetTimeStamp() == 0)
         _nodes_ready = false;

@@ -15,7 +15,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <unordered_set>
 #include <vector>
 
 using namespace sketch_solver;
@@ -44,14 +43,34 @@ geometry_list working_list(const geometry_list &references) {
     return working;
 }
 
+/// The members of a set cannot come nearer to each other. But two lines of it can both run on to a corner.
+bool can_reach(const QEBQZCurveBdH &curve, const QEBQZElementH &point) {
+    const QEBQZElementH set = active_set_of(curve);
+    if (set.IsNull())
+        return true;
+    const auto makes_corner = [&](const QEBQZElementH &other) {
+        constexpr double too_flat = 0.3;
+        return is_bounded_line(curve) && is_bounded_line(other) &&
+               SpecialAngle(QEBQZLineBdH(curve), other, too_flat) != RELATION_PARALLEL;
+    };
+    int others = 0;
+    for (QEBQZConstraintIterator tie(point); tie();)
+        if (is_relimitation(tie->GetCstType()) && active_set_of(tie->GetElem1()) == set &&
+            (++others > 1 || !makes_corner(tie->GetElem1())))
+            return false;
+    return active_set_of(point) != set;
+}
+
 /// Ties one limit of `curve` to `point`, or else to the first of `points` that is near enough, or else to a
 /// new one, which joins them. Answers that point; null when the curve cannot follow one.
 QEBQZCartesianPointH relimit(const QEBQZCurveBdH &curve, QEB2DCstType type, QEBQZCartesianPointH point,
                              geometry_list &points, double tolerance) {
     const QEBQZMathPoint place = type == RelimitBegin ? curve->GetBegin() : curve->GetEnd();
     const auto near = std::ranges::find_if(points, [&](const QEBQZGeometryH &known) {
-        return is_live(known) &&
-               as<QEBQZCartesianPoint>(known).GetPoint().SquareDistanceTo(place) <= tolerance * tolerance;
+        if (!is_live(known))
+            return false;
+        const double gap = as<QEBQZCartesianPoint>(known).GetPoint().DistanceTo(place);
+        return gap <= tolerance && (gap <= QEBQZTolerance::GetResolution() || can_reach(curve, known));
     });
     if (point.IsNull() && near != points.end())
         point = *near;
@@ -103,8 +122,11 @@ geometry_list SearchLimits(const geometry_list &targets, double tolerance, bool 
         const QEBQZConstraintH start = QEBQZConstraintIterator::Find(curve, RelimitBegin);
         QEBQZCartesianPointH point = start.IsNull() ? relimit(curve, RelimitBegin, last, points, tolerance)
                                                     : QEBQZCartesianPointH(start->GetElem2());
-        if (is_live(curve) && QEBQZConstraintIterator::Find(curve, RelimitEnd).IsNull())
-            point = relimit(curve, RelimitEnd, {}, points, tolerance);
+        if (is_live(curve)) {
+            const QEBQZConstraintH end = QEBQZConstraintIterator::Find(curve, RelimitEnd);
+            point = end.IsNull() ? relimit(curve, RelimitEnd, {}, points, tolerance)
+                                 : QEBQZCartesianPointH(end->GetElem2());
+        }
         if (chain)
             last = point;
     }
@@ -118,17 +140,20 @@ bool is_settled(const QEBQZGeometryH &geometry) {
     return !is_free(geometry) || geometry->GetDiagnostic() == QEB2DCstDiag::WellDefined;
 }
 
-/// Members of one set.
-bool move_as_one(const QEBQZGeometryH &first, const QEBQZGeometryH &second) {
-    const QEBQZElementH set = active_set_of(first);
-    return !set.IsNull() && set == active_set_of(second);
+/// The active set that the geometry belongs to, or that a curve belongs to which ends there.
+QEBQZElementH set_at(const QEBQZGeometryH &geometry) {
+    QEBQZElementH set = active_set_of(geometry);
+    if (is_point(geometry))
+        for (QEBQZConstraintIterator tie(geometry); set.IsNull() && tie();)
+            if (is_relimitation(tie->GetCstType()))
+                set = active_set_of(tie->GetElem1());
+    return set;
 }
 
-/// The fit holds the members of a set, but the engine can move the set as a whole.
-bool moves_as_set(std::initializer_list<const drawing_fit::body *> bodies) {
-    return std::ranges::none_of(bodies, &drawing_fit::body::may_move) &&
-           std::ranges::any_of(
-               bodies, [](const drawing_fit::body *own) { return !active_set_of(own->element).IsNull(); });
+/// Members of one set, and the ends of its curves. Those that meet have been joined before.
+bool move_as_one(const QEBQZGeometryH &first, const QEBQZGeometryH &second) {
+    const QEBQZElementH set = set_at(first);
+    return !set.IsNull() && set == set_at(second);
 }
 
 /// Whether an open free-form curve begins and ends on a line, but does not go on from an end of it. To touch
@@ -167,18 +192,20 @@ public:
         : _manager(manager), _targets(targets), _tolerance(tolerance), _angular_tolerance(angular_tolerance),
           _fit(targets, references, tolerance, angular_tolerance) {}
 
-    HRESULT SearchTriples(const geometry_list &thirds);
+    void SearchTriples(const geometry_list &thirds);
     void SearchDirection();
     /// Answers whether it has found any.
     bool SearchPair(const geometry_list &partners);
     /// What is left to the solver then is exactness.
     void Redraw() { _fit.redraw(); }
-    /// The fit does not know what free-form curves and sets can take. Erases the relations with them that say
-    /// too much since the last solve, and answers whether there were any.
-    bool DropUnsoundProposals();
+    /// The fit does not know what free-form curves can take. Erases the newest relation with one that says
+    /// too much since the last solve, or has thrown anything far, and answers whether there was any.
+    bool DropUnsoundProposal(HRESULT solved);
 
 private:
     bool Relate(drawing_fit::body &target, drawing_fit::body &partner);
+    /// Has the engine propose relations, which it judges one by one.
+    void Deduce(const QEBQZElementH &first, const QEBQZElementH &second, const QEBQZElementH &third);
 
     QEBQZConstraintManager &_manager;
     const geometry_list &_targets;
@@ -187,7 +214,7 @@ private:
     std::vector<QEBQZConstraintH> _proposed; ///< by the engine
 };
 
-HRESULT relation_search::SearchTriples(const geometry_list &thirds) {
+void relation_search::SearchTriples(const geometry_list &thirds) {
     for (const QEBQZGeometryH &third : thirds)
         for (auto a = _targets.begin(); a != _targets.end(); ++a)
             for (auto b = a + 1; b != _targets.end(); ++b) {
@@ -195,22 +222,17 @@ HRESULT relation_search::SearchTriples(const geometry_list &thirds) {
                     continue;
                 drawing_fit::body &first = _fit.body_of(*a), &second = _fit.body_of(*b),
                                   &middle = _fit.body_of(third);
-                if (first.is_known() && second.is_known() && middle.is_known() &&
-                    !moves_as_set({&first, &second, &middle})) {
+                if (first.is_known() && second.is_known() && middle.is_known()) {
                     if (const auto found = _fit.relate(first, second, middle))
                         QEBQZConstraintFactory::Create(third->GetWorkSet(), *a, *b, third, found->type);
-                } else if (const HRESULT status =
-                               _manager.DeduceConstraints(_tolerance, _angular_tolerance, *a, *b, third);
-                           status != S_OK) {
-                    return status;
+                } else if (!move_as_one(*a, *b)) {
+                    Deduce(*a, *b, third);
                 }
             }
-    return S_OK;
 }
 
 void relation_search::SearchDirection() {
     const QEBQZAxisH axis = _manager.GetWorkSet()->GetAbsoluteAxis();
-    std::unordered_set<const QEBQZObject *> sets;
     for (int position = _targets.Size(); position >= 1 && is_live(axis); --position) {
         const QEBQZGeometryH line = _targets[position];
         if (!is_free(line) || !is_bounded_line(line))
@@ -220,16 +242,8 @@ void relation_search::SearchDirection() {
             relation == RELATION_PARALLEL ? axis->GetHorizontal() : axis->GetVertical();
         if (relation == RELATION_NONE || !is_live(along))
             continue;
-        // The fit holds the lines of a set, but one of them can level the whole set.
-        const QEBQZElementH set = active_set_of(line);
-        const bool levels_set =
-            !set.IsNull() && sets.insert(set.Get()).second && !is_settled(line) && !has_given_direction(line);
-        if (!levels_set && !_fit.take({Parallelism, {&_fit.body_of(line), &_fit.body_of(along)}}))
-            continue;
-        const QEBQZConstraintH made =
+        if (_fit.take({Parallelism, {&_fit.body_of(line), &_fit.body_of(along)}}))
             QEBQZConstraintFactory::Create(line->GetWorkSet(), line, along, NULL_element, Parallelism);
-        if (levels_set)
-            _proposed.push_back(made);
     }
 }
 
@@ -259,14 +273,10 @@ bool relation_search::SearchPair(const geometry_list &partners) {
 
 bool relation_search::Relate(drawing_fit::body &target, drawing_fit::body &partner) {
     const QEBQZElementH &first = target.element, &second = partner.element;
-    if (!target.is_known() || !partner.is_known() || moves_as_set({&target, &partner})) {
+    if (!target.is_known() || !partner.is_known()) {
         if (rests_on(target, partner, _tolerance) || rests_on(partner, target, _tolerance))
             return false;
-        _manager.DeducePair(_tolerance, _angular_tolerance, first, second);
-        // Before, no constraint joined the two.
-        for (QEBQZConstraintIterator made(first); made();)
-            if (made->GetElem1() == second || made->GetElem2() == second)
-                _proposed.push_back(made.key());
+        Deduce(first, second, NULL_element);
         return false;
     }
     const auto found = _fit.relate(target, partner);
@@ -283,15 +293,29 @@ bool relation_search::Relate(drawing_fit::body &target, drawing_fit::body &partn
     return true;
 }
 
-bool relation_search::DropUnsoundProposals() {
-    const auto is_unsound = [](const QEBQZConstraintH &proposal) {
-        return is_live(proposal) && (proposal->GetDiagnostic() == QEB2DCstDiag::OverDefined ||
-                                     proposal->GetDiagnostic() == QEB2DCstDiag::NotConsistent);
+void relation_search::Deduce(const QEBQZElementH &first, const QEBQZElementH &second,
+                             const QEBQZElementH &third) {
+    _manager.Deduce(_tolerance, _angular_tolerance, first, second, third);
+    // Before, no constraint joined these.
+    for (QEBQZConstraintIterator made(first); made();)
+        if (made->GetElem3() == third && (made->GetElem1() == second || made->GetElem2() == second))
+            _proposed.push_back(made.key());
+}
+
+bool relation_search::DropUnsoundProposal(HRESULT solved) {
+    const bool is_thrown = !_proposed.empty() && _fit.is_thrown();
+    const auto is_unsound = [&](const QEBQZConstraintH &proposal) {
+        return is_live(proposal) &&
+               (is_thrown ||
+                (solved == S_FALSE && (proposal->GetDiagnostic() == QEB2DCstDiag::OverDefined ||
+                                       proposal->GetDiagnostic() == QEB2DCstDiag::NotConsistent)));
     };
     // Where two say too much together, the older one stays.
     const auto newest = std::find_if(_proposed.rbegin(), _proposed.rend(), is_unsound);
     if (newest == _proposed.rend())
         return false;
+    if (is_thrown)
+        _manager.TakeBack();
     newest->Erase();
     _proposed.erase(std::next(newest).base());
     return true;
@@ -341,8 +365,7 @@ HRESULT QEBQZEditor::DeduceConstraints(const QEBListValQEBQZGeometryH &reference
             targets.Append(point);
         }
     relation_search search(manager, searched, working, linear, angular);
-    if (const HRESULT triples = search.SearchTriples(middles); triples != S_OK)
-        return triples;
+    search.SearchTriples(middles);
     if (flags & DEDUCE_DIRECTIONS)
         search.SearchDirection();
 
@@ -360,7 +383,7 @@ HRESULT QEBQZEditor::DeduceConstraints(const QEBListValQEBQZGeometryH &reference
             status = with_notices_held(self._manager, [&](QEBQZConstraintManager &) {
                 search.Redraw();
                 HRESULT solved = self.Evaluate(staying, 1, QEB2DSolvingMode::Standard);
-                while (solved == S_FALSE && search.DropUnsoundProposals())
+                while (search.DropUnsoundProposal(solved))
                     solved = self.Evaluate(staying, 1, QEB2DSolvingMode::Standard);
                 return solved;
             });

@@ -49,6 +49,37 @@ QEBQZMathTransformation motion_between(const simple_shape &from, const simple_sh
     return motion;
 }
 
+/// How far the equations of one relation are from holding. Their errors vary together: what slides along a
+/// slanted line can move in both coordinates, but not in each for itself.
+struct joint_gaps {
+    std::vector<int> open;
+    std::array<double, 3> sizes{};
+    std::array<std::array<double, 3>, 3> covariances{};
+    std::array<elastic_places::estimate, 3> sums;
+
+    void add(int added, const elastic_places::estimate &sum, double gap) {
+        sums[added] = sum;
+        open.push_back(added);
+        sizes[added] = sum.value + gap;
+        for (const int i : open)
+            covariances[added][i] = covariances[i][added] = elastic_places::covariance(sum, sums[i]);
+    }
+    int loosest() const {
+        return *std::ranges::max_element(open, {}, [this](int i) { return covariances[i][i]; });
+    }
+    double error(int i) const { return std::sqrt(covariances[i][i]); }
+    /// From now on the equation holds, and the others tell only what it leaves open.
+    void close(int closed) {
+        std::erase(open, closed);
+        for (const int other : open) {
+            const double part = covariances[other][closed] / covariances[closed][closed];
+            sizes[other] -= part * sizes[closed];
+            for (const int i : open)
+                covariances[other][i] -= part * covariances[closed][i];
+        }
+    }
+};
+
 } // namespace
 
 // ==== Finding ====
@@ -84,6 +115,10 @@ bool drawing_fit::may_relate(body &first, body &second) const {
     }
     if (first.is_repeated || second.is_repeated)
         return false;
+    const simple_shape &one = first.shape, &other = second.shape;
+    if (!one.is_line() && !other.is_line() &&
+        (other.a - one.a).length() > one.radius + other.radius + tolerance_)
+        return false;
     relation tried{Coincidence, {&first, &second}};
     return std::ranges::any_of(pair_relations, [&](QEB2DCstType type) {
         tried.type = type;
@@ -92,8 +127,9 @@ bool drawing_fit::may_relate(body &first, body &second) const {
 }
 
 auto drawing_fit::relate(body &first, body &second) -> std::optional<relation> {
-    if (relations_.size() > next_update_)
-        update();
+    // So seldom that all solves of a group together cost little more than the last.
+    constexpr double least_change = 1.0 / 16;
+    solve_groups_of({Coincidence, {&first, &second}}, least_change);
     for (const QEB2DCstType type : pair_relations) {
         relation wanted{type, {&first, &second}};
         if (!is_nearly_drawn(wanted) ||
@@ -114,9 +150,12 @@ auto drawing_fit::relate(body &first, body &second) -> std::optional<relation> {
 }
 
 auto drawing_fit::relate(body &first, body &second, body &third) -> std::optional<relation> {
+    // Where two of the three meet, equal distances are no more than that.
+    const auto meet = [&](body &one, body &other) { return is_nearly_drawn({Coincidence, {&one, &other}}); };
+    const bool are_met = meet(first, second) || meet(first, third);
     for (const QEB2DCstType type : {Symmetry, EquidistantPoint})
         if (const relation wanted{type, {&first, &second, &third}};
-            is_nearly_drawn(wanted) &&
+            !(type == EquidistantPoint && are_met) && is_nearly_drawn(wanted) &&
             QEBQZConstraintAnalysis::CheckDefinition(first.element, second.element, third.element, type) &&
             take(wanted))
             return wanted;
@@ -145,41 +184,52 @@ auto drawing_fit::joint_of(body &first, body &second) -> body * {
 }
 
 auto drawing_fit::judge(const relation &wanted) -> verdict {
+    joint_gaps gaps;
+    const std::array<equation, 3> made = equations_of(wanted);
+    for (int k = 0; k < 3; ++k)
+        if (!made[k].terms.empty() || made[k].gap != 0)
+            gaps.add(k, places_.sum_of(made[k].terms), made[k].gap);
+
     double effort = 0; // in parts of the error that each coordinate has
-    bool says_new = false, repeats = false;
-    for (const equation &made : equations_of(wanted)) {
-        if (made.terms.empty() && made.gap == 0)
-            continue;
-        const auto [sum, error] = places_.sum_of(made.terms);
-        const double gap = std::abs(sum + made.gap);
-        if (error > least_freedom * tolerance_) {
-            says_new = true;
-            effort = std::hypot(effort, gap / error);
-        } else if (gap <= least_freedom * tolerance_) {
-            repeats = true;
-        } else {
-            return verdict::impossible;
-        }
+    bool says_new = false;
+    while (!gaps.open.empty()) {
+        const int next = gaps.loosest();
+        if (gaps.error(next) <= least_freedom * tolerance_)
+            break;
+        effort = std::hypot(effort, gaps.sizes[next] / gaps.error(next));
+        gaps.close(next);
+        says_new = true;
     }
-    // Points that can part in one direction only are not tied in both: that could repeat a dimension. One of
-    // them goes on a curve through the other instead.
-    const bool is_between_points =
-        wanted.type == Coincidence && !wanted.ends[0]->is_curve() && !wanted.ends[1]->is_curve();
-    if (effort > farthest || (says_new && repeats && is_between_points))
+    double contradiction = 0;
+    for (const int repeated : gaps.open)
+        contradiction = std::max(contradiction, std::abs(gaps.sizes[repeated]));
+    if (contradiction > least_freedom * tolerance_ || effort > farthest)
         return verdict::impossible;
-    return says_new ? verdict::fits : verdict::implied;
+    // What agrees but for the errors of the equations agrees to the last digit once they are made anew.
+    if (contradiction > exactly * tolerance_)
+        return solve_groups_of(wanted, 0) ? judge(wanted) : verdict::impossible;
+    if (!says_new)
+        return verdict::implied;
+    // Points, also centres, that can part in one direction only are not tied in both: that could repeat a
+    // dimension. One of them goes on a curve through the other instead.
+    const bool is_between_points = !wanted.ends[0]->shape.is_line() && !wanted.ends[1]->shape.is_line();
+    const bool repeats_x = std::ranges::count(gaps.open, 0) > 0,
+               repeats_y = std::ranges::count(gaps.open, 1) > 0;
+    return is_between_points && repeats_x != repeats_y ? verdict::impossible : verdict::fits;
 }
 
 bool drawing_fit::take(const relation &wanted) {
     const verdict answer = judge(wanted);
     body &first = *wanted.ends[0], &second = *wanted.ends[1];
-    if (answer != verdict::impossible && (is_directional(wanted.type) || wanted.type == Coincidence))
-        turn_together(first, second);
-    if (answer != verdict::impossible && wanted.type == Coincidence && first.shape.kind == second.shape.kind)
-        (second.may_move ? second : first).is_repeated = true;
+    if (answer == verdict::impossible)
+        return false;
     if (answer == verdict::fits)
         count(wanted);
-    return answer == verdict::fits;
+    if (is_directional(wanted.type) || wanted.type == Coincidence)
+        turn_together(first, second);
+    if (wanted.type == Coincidence && first.shape.kind == second.shape.kind)
+        (second.may_move ? second : first).is_repeated = true;
+    return answer != verdict::implied;
 }
 
 void drawing_fit::turn_together(const body &first, const body &second) {
@@ -195,52 +245,60 @@ void drawing_fit::turn_together(const body &first, const body &second) {
 
 // ==== Moving ====
 
-void drawing_fit::settle(const std::vector<double> &stiffness) {
-    // The first step goes along tangents, and the others mend what it misses.
-    constexpr int most_steps = 4;
-    constexpr double settled = 1e-7; // of the tolerance
-    for (int step = 0; step < most_steps; ++step) {
-        solve_anew(stiffness);
-        if (follow_places() <= settled * tolerance_)
-            break;
-    }
-}
-
 void drawing_fit::redraw() {
-    // What has been solved since is more exact than these places.
-    if (std::exchange(redrawn_, relations_.size()) == relations_.size())
-        return;
-    // As in any solve, a radius changes only where nothing else can.
-    constexpr double firm = 1e3;
-    std::vector<double> stiffness(coordinates_.size(), 1.0);
-    for (const body &own : bodies_)
-        if (own.radius >= 0)
-            stiffness[own.radius] = firm;
-    settle(stiffness);
-
-    // But then a circle that is to touch two nearly parallel edges may slide far along them. In all that
-    // hangs together with it, the radii give way like the rest.
-    const std::vector<int> groups = places_.groups();
-    std::unordered_set<int> sliding;
-    for (std::size_t i = 0; i < coordinates_.size(); ++i)
-        if (const coordinate &own = coordinates_[i]; std::abs(own.present - own.drawn) > farthest * own.slack)
-            sliding.insert(groups[i]);
-    if (!sliding.empty()) {
-        for (std::size_t i = 0; i < coordinates_.size(); ++i)
-            if (sliding.contains(groups[i]))
-                stiffness[i] = 1;
-        settle(stiffness);
+    const auto slides = [&](int i) {
+        const coordinate &own = coordinates_[i];
+        return std::abs(own.present - own.drawn) > farthest * own.slack;
+    };
+    std::unordered_set<const group *> changed;
+    for (group &own : groups_) {
+        // What has been solved since is more exact than these places.
+        if (own.relations.empty() || std::exchange(own.is_redrawn, true))
+            continue;
+        changed.insert(&own);
+        // As in any solve, a radius changes only where nothing else can. But then a circle that is to touch
+        // two nearly parallel edges may slide far along them.
+        constexpr double firm = 1e3;
+        settle(own, firm);
+        if (std::ranges::any_of(own.unknowns, slides))
+            settle(own, 1);
+        solve(own);
     }
+    const auto has_changed = [&](const body &own) {
+        return std::ranges::any_of(unknowns_of(std::array{&own}),
+                                   [&](int i) { return changed.contains(coordinates_[i].own_group); });
+    };
 
     for (const body &own : bodies_)
         // What hangs on a point that is lost has no place here either, and is left to the solver.
-        if (own.may_move && is_live(own.element) && own.shape.a.is_finite() && own.shape.b.is_finite()) {
+        if (own.may_move && !own.is_in_set && is_live(own.element) && own.shape.a.is_finite() &&
+            own.shape.b.is_finite() && has_changed(own)) {
             QEBQZGeometry &geometry = as<QEBQZGeometry>(own.element);
             QEBQZMathTransformation motion = motion_between(simple_shape::of(own.element), own.shape);
             apply_own_motion(geometry, motion);
             if (own.radius >= 0)
                 static_cast<QEBQZCircleBd &>(geometry).SetRadius(own.shape.radius, 0);
         }
+    // A set keeps its shape to the last digit.
+    for (rigid_set &set : sets_) {
+        if (set.members.empty() || !has_changed(*set.members.front()))
+            continue;
+        const simple_shape frame = present_frame(set);
+        QEBQZMathTransformation motion = motion_between(std::exchange(set.shown, frame), frame);
+        for (const body *member : set.members)
+            if (is_live(member->element))
+                apply_own_motion(as<QEBQZGeometry>(member->element), motion);
+    }
+}
+
+bool drawing_fit::is_thrown() const {
+    return std::ranges::any_of(bodies_, [&](const body &own) {
+        if (!own.is_known() || !is_free(own.element))
+            return false;
+        const simple_shape now = simple_shape::of(own.element);
+        const double reach = farthest * std::max(tolerance_, coordinates_[own.a].slack);
+        return std::max((now.a - own.shape.a).length(), (now.b - own.shape.b).length()) > reach;
+    });
 }
 
 } // namespace sketch_solver

@@ -6,6 +6,7 @@
 #include "solver/simple_shapes.h"
 
 #include <deque>
+#include <span>
 #include <unordered_map>
 
 class QEBQZConstraint;
@@ -29,6 +30,8 @@ public:
         bool may_move = false;
         /// Lines with the same one no longer turn against each other. Those that stay have none.
         const body *direction = nullptr;
+        /// It only moves together with the other members of its set.
+        bool is_in_set = false;
         /// It coincides with an earlier one of its kind, whose relations say all.
         bool is_repeated = false;
         /// Where it is drawn.
@@ -69,19 +72,39 @@ public:
     void update();
     /// Moves the geometry as little as it takes for all relations to hold.
     void redraw();
+    /// Whether a solve has taken anything farther from there than the tolerances can explain.
+    bool is_thrown() const;
 
 private:
     /// What can vary by less than this part of the tolerance is given by the relations so far. The rest comes
     /// from the curvature that linear equations miss.
     static constexpr double least_freedom = 0.03;
+    static constexpr double exactly = 1e-6;
     /// A change by more slacks than this would take the drawing too far.
     static constexpr double farthest = 2;
 
     using gap_array = std::array<double, 3>;
+    /// What relations tie together, also through others. It is solved by itself.
+    struct group {
+        std::vector<int> unknowns;
+        std::vector<body *> bodies; ///< whose shapes these tell, some more than once
+        std::vector<relation> relations;
+        std::size_t added = 0; ///< so many relations since it was solved
+        bool is_redrawn = false;
+    };
     struct coordinate {
         double drawn;
         double slack; ///< what the tolerances let it change
         double present;
+        int set = -1; ///< the middle of the set that it goes along with
+        bool is_radius = false;
+        group *own_group = nullptr; ///< of an unknown; what has no slack is none
+    };
+    /// It shifts, and turns about its middle. The turn comes behind the coordinates of that.
+    struct rigid_set {
+        std::vector<body *> members;
+        int middle;
+        simple_shape shown; ///< from the middle on along its direction, as the members lie
     };
     /// `terms` + `gap` = 0, where a coordinate counts in parts of its slack.
     struct equation {
@@ -92,20 +115,34 @@ private:
     body &add(const QEBQZElementH &element, double slack);
     int add_point(vector2 place, double slack);
     static std::array<int, 5> coordinates_of(const body &own);
+    /// In ascending order, each once.
+    std::vector<int> unknowns_of(std::span<const body *const> bodies) const;
     void loosen_ends(const body &line);
     void hold(body &held);
+    void add_members();
+    void bind(rigid_set &set);
+    vector2 present_point(int first) const;
     simple_shape present_shape(const body &own) const;
+    simple_shape present_frame(const rigid_set &set) const;
 
-    void add_existing(const QEBQZConstraint &constraint);
+    /// Nothing for one that only holds what it joins.
+    std::optional<relation> existing_relation(const QEBQZConstraint &constraint);
     /// How far a relation is from holding.
     std::optional<gap_array> drawn_gaps(const relation &given) const;
     gap_array present_gaps(const relation &given) const;
     std::array<equation, 3> equations_of(const relation &given);
     void count(relation given);
-    void solve_anew(const std::vector<double> &stiffness);
+    void form_groups();
+    /// Its shape follows them from then on.
+    void join_groups(body &added);
+    group &join(const std::vector<int> &unknowns);
+    /// Those that have changed since they were solved, by more than this part.
+    bool solve_groups_of(const relation &given, double least_change);
+    void solve_anew(const group &own, double firmness_of_radii);
     /// Answers how far anything has moved.
-    double follow_places();
-    void settle(const std::vector<double> &stiffness);
+    double follow_places(group &own);
+    void solve(group &own);
+    void settle(group &own, double firmness_of_radii);
 
     enum class verdict { fits, implied, impossible };
     verdict judge(const relation &wanted);
@@ -116,6 +153,7 @@ private:
     bool is_meant_to_meet(const relation &given) const;
     std::vector<std::pair<body *, body *>> contacts(body &first, body &second);
     body *joint_of(body &first, body &second);
+    /// From now on no relation of direction is sought between the two.
     void turn_together(const body &first, const body &second);
 
     const double tolerance_;
@@ -123,9 +161,8 @@ private:
     std::deque<body> bodies_;
     std::unordered_map<const QEBQZObject *, body *> body_of_;
     std::vector<coordinate> coordinates_;
-    std::vector<relation> relations_;
-    std::size_t redrawn_ = 0;     ///< so many relations the drawing shows already
-    std::size_t next_update_ = 0; ///< beyond so many relations
+    std::vector<rigid_set> sets_;
+    std::deque<group> groups_;
     elastic_places places_;
 };
 

@@ -5,6 +5,7 @@
 #include "model/QEBQZCartesianPoint.h"
 #include "model/QEBQZCircleBd.h"
 #include "model/QEBQZConicBd.h"
+#include "model/QEBQZSet.h"
 #include "model/QEBQZTolerance.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/element_queries.h"
@@ -63,24 +64,30 @@ drawing_fit::drawing_fit(const QEBListValQEBQZGeometryH &movable, const QEBListV
         for (int position = movable.Size(); position >= 1; --position)
             if (is_a(movable[position], QEBQZCircleBd_Type) == circles)
                 add(movable[position], tolerance);
+    add_members();
     const std::size_t listed = bodies_.size();
     for (std::size_t i = 0; i < listed; ++i)
         if (bodies_[i].is_known())
             loosen_ends(bodies_[i]);
 
     std::unordered_set<const QEBQZObject *> met;
+    std::vector<relation> existing;
     for (std::size_t i = 0; i < listed; ++i)
         if (bodies_[i].may_move)
             for (QEBQZConstraintIterator constraint(bodies_[i].element); constraint();)
                 if (met.insert(constraint.GetReference().Get()).second)
-                    add_existing(*constraint.operator->());
-    std::vector<relation> existing = std::exchange(relations_, {});
+                    if (const auto given = existing_relation(*constraint.operator->()))
+                        existing.push_back(*given);
+    for (rigid_set &set : sets_)
+        bind(set);
+    form_groups();
     // By then it shows which points are on both curves.
     std::ranges::stable_partition(existing, [](const relation &given) { return given.type != Tangency; });
-    solve_anew(std::vector(coordinates_.size(), 1.0));
     for (relation &given : existing) {
         if (given.type == Tangency)
             given.ends[2] = joint_of(*given.ends[0], *given.ends[1]);
+        if (given.ends[1] && !given.ends[2])
+            turn_together(*given.ends[0], *given.ends[1]);
         count(given);
     }
 }
@@ -94,8 +101,11 @@ auto drawing_fit::add(const QEBQZElementH &element, double slack) -> body & {
     if (is_endless || !is_live(element) || (slack > 0 && !takes_motion(as<QEBQZGeometry>(element))))
         slack = 0;
 
+    // The ends of a line in a set can slide along it, but it does not follow them.
+    const bool leads_ends = active_set_of(element).IsNull();
     const auto end_point = [&](QEB2DCstType type, vector2 place) {
-        const QEBQZElementH limit = QEBQZConstraintIterator::Find(element, type);
+        const QEBQZElementH limit =
+            leads_ends ? QEBQZElementH(QEBQZConstraintIterator::Find(element, type)) : QEBQZElementH();
         return limit.IsNull() ? add_point(place, slack) : add(as<QEBQZConstraint>(limit).GetElem2(), slack).a;
     };
     if (drawn.is_line()) {
@@ -106,7 +116,7 @@ auto drawing_fit::add(const QEBQZElementH &element, double slack) -> body & {
     }
     if (drawn.kind == simple_shape::form::circle) {
         own.radius = static_cast<int>(coordinates_.size());
-        coordinates_.push_back({drawn.radius, slack, drawn.radius});
+        coordinates_.push_back({drawn.radius, slack, drawn.radius, -1, true});
     }
     body &added = bodies_.emplace_back(own);
     added.may_move = slack > 0;
@@ -115,6 +125,7 @@ auto drawing_fit::add(const QEBQZElementH &element, double slack) -> body & {
     added.is_free_form = is_free_form(element);
     added.only_shapes_curves = only_shapes_curves(element);
     body_of_.emplace(element.Get(), &added);
+    join_groups(added);
     return added;
 }
 
@@ -144,24 +155,85 @@ void drawing_fit::hold(body &held) {
             coordinates_[i].slack = 0;
 }
 
+/// A set moves as a whole, also if not all of it is listed.
+void drawing_fit::add_members() {
+    std::unordered_set<const QEBQZObject *> met;
+    const std::size_t listed = bodies_.size();
+    for (std::size_t i = 0; i < listed; ++i) {
+        const QEBQZElementH own_set = active_set_of(bodies_[i].element);
+        if (own_set.IsNull() || !met.insert(own_set.Get()).second)
+            continue;
+        rigid_set &added = sets_.emplace_back();
+        const QEBQZSet &set = as<QEBQZSet>(own_set);
+        for (int member = 1; member <= set.GetNumberOfGeometries(); ++member)
+            if (QEBQZGeometryH geometry; SUCCEEDED(set.GetGeometry(member, geometry)))
+                added.members.push_back(&add(geometry, tolerance_));
+    }
+}
+
+/// From now on its members have no freedom of their own. If one stays, all do.
+void drawing_fit::bind(rigid_set &set) {
+    if (!std::ranges::all_of(set.members, &body::may_move)) {
+        for (body *member : set.members)
+            hold(*member);
+        set.members.clear();
+        return;
+    }
+    vector2 low{HUGE_VAL, HUGE_VAL}, high{-HUGE_VAL, -HUGE_VAL};
+    set.middle = static_cast<int>(coordinates_.size());
+    for (body *member : set.members) {
+        member->is_in_set = true;
+        member->direction = set.members.front();
+        if (!member->is_known())
+            continue;
+        for (const int i : coordinates_of(*member)) {
+            coordinates_[i].slack = 0;
+            coordinates_[i].set = set.middle;
+        }
+        for (const vector2 &end : {member->shape.a, member->shape.b}) {
+            low = {std::min(low.x, end.x), std::min(low.y, end.y)};
+            high = {std::max(high.x, end.x), std::max(high.y, end.y)};
+        }
+    }
+    const double reach = (high - low).length() / 2;
+    const bool is_wide = std::isfinite(reach) && reach > 0;
+    add_point(std::isfinite(reach) ? 0.5 * (low + high) : vector2(), tolerance_);
+    coordinates_.push_back(
+        {0, is_wide ? std::max(angular_tolerance_, tolerance_ / reach) : angular_tolerance_, 0});
+    set.shown = present_frame(set);
+}
+
+vector2 drawing_fit::present_point(int first) const {
+    const coordinate &x = coordinates_[first], &y = coordinates_[first + 1];
+    if (x.set < 0)
+        return {x.present, y.present};
+    const coordinate *middle = &coordinates_[x.set];
+    const double c = std::cos(middle[2].present), s = std::sin(middle[2].present);
+    const vector2 arm{x.drawn - middle[0].drawn, y.drawn - middle[1].drawn};
+    return {middle[0].present + c * arm.x - s * arm.y, middle[1].present + s * arm.x + c * arm.y};
+}
+
+simple_shape drawing_fit::present_frame(const rigid_set &set) const {
+    const vector2 middle = present_point(set.middle);
+    const double turn = coordinates_[set.middle + 2].present;
+    return {simple_shape::form::line, middle, middle + vector2{std::cos(turn), std::sin(turn)}};
+}
+
 simple_shape drawing_fit::present_shape(const body &own) const {
-    const auto point_at = [&](int i) {
-        return vector2{coordinates_[i].present, coordinates_[i + 1].present};
-    };
     if (!own.is_known())
         return {};
-    return {own.shape.kind, point_at(own.a), point_at(own.b),
+    return {own.shape.kind, present_point(own.a), present_point(own.b),
             own.radius < 0 ? 0.0 : coordinates_[own.radius].present};
 }
 
 // ==== What counts ====
 
-void drawing_fit::add_existing(const QEBQZConstraint &constraint) {
+auto drawing_fit::existing_relation(const QEBQZConstraint &constraint) -> std::optional<relation> {
     if (constraint.GetCstMode() == QEB2DCstMode::Measured)
-        return;
+        return {};
     const QEB2DCstType type = constraint.GetCstType();
-    if (type == SetDependence && active_set_of(constraint.GetElem2()).IsNull())
-        return;
+    if (type == SetDependence)
+        return {};
     const bool is_directed = type == Distance || type == Length, is_limit = is_relimitation(type);
     relation given{is_limit ? Coincidence : type, {}};
     const QEBQZElementH elements[] = {constraint.GetElem1(), constraint.GetElem2(),
@@ -169,11 +241,11 @@ void drawing_fit::add_existing(const QEBQZConstraint &constraint) {
     for (int i = 0; i < 3; ++i)
         given.ends[i] = elements[i].IsNull() ? nullptr : &body_of(elements[i]);
 
-    // A line goes along with the points that limit it, if it may.
-    if (is_limit && given.ends[0]->shape.is_line()) {
+    // A line goes along with the points that limit it, if it may. One in a set runs through them.
+    if (is_limit && given.ends[0]->shape.is_line() && active_set_of(given.ends[0]->element).IsNull()) {
         if (!given.ends[0]->may_move)
             hold(*given.ends[1]);
-        return;
+        return {};
     }
     const bool are_known =
         std::ranges::all_of(given.ends, [](const body *end) { return !end || end->is_known(); });
@@ -181,8 +253,7 @@ void drawing_fit::add_existing(const QEBQZConstraint &constraint) {
         // All has been solved, but a point may have been put on the end of an arc just now.
         if (!is_limit)
             given.value = *value;
-        relations_.push_back(given);
-        return;
+        return given;
     }
     // What it does is not known here, so all that it touches stays. But a free curve, like a spline at the
     // end of a line, goes along with what is loose. It does not turn along if its direction is given.
@@ -194,6 +265,7 @@ void drawing_fit::add_existing(const QEBQZConstraint &constraint) {
     for (body *end : given.ends)
         if (end && (!can_follow || end->element->GetDiagnostic() == QEB2DCstDiag::WellDefined))
             hold(*end);
+    return {};
 }
 
 auto drawing_fit::drawn_gaps(const relation &given) const -> std::optional<gap_array> {
@@ -212,24 +284,30 @@ auto drawing_fit::present_gaps(const relation &given) const -> gap_array {
     return gaps;
 }
 
+std::vector<int> drawing_fit::unknowns_of(std::span<const body *const> bodies) const {
+    std::vector<int> found;
+    for (const body *own : bodies)
+        if (own && own->is_known())
+            for (const int i : coordinates_of(*own)) {
+                if (const int set = coordinates_[i].set; set >= 0)
+                    found.insert(found.end(), {set, set + 1, set + 2});
+                else if (coordinates_[i].slack > 0)
+                    found.push_back(i);
+            }
+    std::ranges::sort(found);
+    const auto repeated = std::ranges::unique(found);
+    found.erase(repeated.begin(), repeated.end());
+    return found;
+}
+
 /// Linear about the present places.
 auto drawing_fit::equations_of(const relation &given) -> std::array<equation, 3> {
-    std::vector<int> columns;
-    for (const body *end : given.ends)
-        if (end)
-            std::ranges::copy(coordinates_of(*end), std::back_inserter(columns));
-    std::ranges::sort(columns);
-    const auto repeated = std::ranges::unique(columns);
-    columns.erase(repeated.begin(), repeated.end());
-
     std::array<equation, 3> made;
     const gap_array now = present_gaps(given);
     for (int k = 0; k < 3; ++k)
         made[k].gap = now[k];
-    for (const int column : columns) {
+    for (const int column : unknowns_of(given.ends)) {
         coordinate &own = coordinates_[column];
-        if (own.slack == 0)
-            continue;
         constexpr double step = 0.01; // of the slack, either way
         const double present = own.present;
         own.present = present - step * own.slack;
@@ -247,50 +325,19 @@ auto drawing_fit::equations_of(const relation &given) -> std::array<equation, 3>
 }
 
 void drawing_fit::count(relation given) {
+    const std::vector<int> unknowns = unknowns_of(given.ends);
+    if (unknowns.empty())
+        return;
     std::array<equation, 3> made = equations_of(given);
     for (int k = 0; k < 3; ++k) {
-        given.is_new[k] = places_.sum_of(made[k].terms).error > least_freedom * tolerance_;
+        given.is_new[k] = places_.sum_of(made[k].terms).error() > least_freedom * tolerance_;
         if (given.is_new[k])
             places_.fix(std::move(made[k].terms), -made[k].gap);
     }
-    relations_.push_back(given);
-}
-
-/// With equations that are made for the present places.
-void drawing_fit::solve_anew(const std::vector<double> &stiffness) {
-    places_ = elastic_places(stiffness);
-
-    std::vector<equation> all;
-    for (const relation &given : relations_) {
-        std::array<equation, 3> made = equations_of(given);
-        for (int k = 0; k < 3; ++k)
-            if (given.is_new[k] && !made[k].terms.empty())
-                all.push_back(std::move(made[k]));
-    }
-    // In this order they fill the system the least.
-    std::ranges::stable_sort(all, {}, [](const equation &made) { return made.terms.front().first; });
-    for (equation &made : all)
-        places_.fix(std::move(made.terms), -made.gap);
-}
-
-double drawing_fit::follow_places() {
-    const std::vector<double> moved = places_.likeliest();
-    double farthest = 0;
-    for (std::size_t i = 0; i < moved.size(); ++i) {
-        coordinate &own = coordinates_[i];
-        const double before = std::exchange(own.present, own.drawn + own.slack * moved[i]);
-        farthest = std::max(farthest, std::abs(own.present - before));
-    }
-    for (body &own : bodies_)
-        own.shape = present_shape(own);
-    return farthest;
-}
-
-void drawing_fit::update() {
-    follow_places();
-    solve_anew(std::vector(coordinates_.size(), 1.0));
-    // So seldom that all updates together cost little more than the last.
-    next_update_ = relations_.size() + relations_.size() / 16;
+    group &own = join(unknowns);
+    own.relations.push_back(given);
+    ++own.added;
+    own.is_redrawn = false;
 }
 
 } // namespace sketch_solver

@@ -1,32 +1,57 @@
 #include "solver/elastic_places.h"
 
 #include <cmath>
+#include <functional>
+#include <queue>
 
 namespace sketch_solver {
 
-elastic_places::elastic_places(const std::vector<double> &stiffness)
-    : values_(stiffness.size(), 0.0), spread_(stiffness.size(), 0.0) {
-    for (const double own : stiffness)
-        triangle_.push_back({{static_cast<int>(triangle_.size()), own}});
+void elastic_places::loosen(int unknown, double stiffness) {
+    if (const std::size_t size = unknown + 1; triangle_.size() < size) {
+        triangle_.resize(size);
+        values_.resize(size);
+        spread_.resize(size);
+    }
+    triangle_[unknown] = {{unknown, stiffness}};
+    values_[unknown] = 0;
 }
 
-/// Solves the transposed triangle for the factors.
+/// Solves the transposed triangle for the factors. Behind its diagonal element, each row begins with the next
+/// unknown of its group, whose row reaches all others that this one does.
 auto elastic_places::sum_of(const terms &measured) -> estimate {
-    for (const auto &[column, factor] : measured)
+    std::priority_queue<int, std::vector<int>, std::greater<>> reached;
+    for (const auto &[column, factor] : measured) {
         spread_[column] = factor;
-    double value = 0, variance = 0;
-    for (std::size_t column = measured.empty() ? spread_.size() : measured.front().first;
-         column < spread_.size(); ++column) {
-        if (spread_[column] == 0.0)
-            continue;
+        reached.push(column);
+    }
+    estimate made;
+    while (!reached.empty()) {
+        const int column = reached.top();
+        while (!reached.empty() && reached.top() == column)
+            reached.pop();
         const terms &row = triangle_[column];
         const double own = std::exchange(spread_[column], 0.0) / row.front().second;
-        value += own * values_[column];
-        variance += own * own;
+        made.value += own * values_[column];
+        made.errors.emplace_back(column, own);
         for (auto term = row.begin() + 1; term != row.end(); ++term)
             spread_[term->first] -= term->second * own;
+        if (row.size() > 1)
+            reached.push(row[1].first);
     }
-    return {value, std::sqrt(variance)};
+    return made;
+}
+
+double elastic_places::estimate::error() const { return std::sqrt(covariance(*this, *this)); }
+
+double elastic_places::covariance(const estimate &first, const estimate &second) {
+    double sum = 0;
+    for (auto a = first.errors.begin(), b = second.errors.begin();
+         a != first.errors.end() && b != second.errors.end();)
+        if (a->first == b->first)
+            sum += (a++)->second * (b++)->second;
+        else
+            ++(a->first < b->first ? a : b);
+    return sum;
 }
 
 void elastic_places::fix(terms sum, double value) {
@@ -63,22 +88,17 @@ void elastic_places::fix(terms sum, double value) {
     }
 }
 
-std::vector<double> elastic_places::likeliest() const {
-    std::vector<double> result = values_;
-    for (std::size_t i = result.size(); i-- > 0;) {
-        const terms &row = triangle_[i];
+std::vector<double> elastic_places::likeliest(const std::vector<int> &group) {
+    std::vector<double> result(group.size());
+    for (std::size_t i = group.size(); i-- > 0;) {
+        const terms &row = triangle_[group[i]];
+        double value = values_[group[i]];
         for (auto term = row.begin() + 1; term != row.end(); ++term)
-            result[i] -= term->second * result[term->first];
-        result[i] /= row.front().second;
+            value -= term->second * spread_[term->first];
+        result[i] = spread_[group[i]] = value / row.front().second;
     }
-    return result;
-}
-
-/// Behind its diagonal element, each row begins with the next unknown of its group.
-std::vector<int> elastic_places::groups() const {
-    std::vector<int> result(triangle_.size());
-    for (int i = static_cast<int>(result.size()) - 1; i >= 0; --i)
-        result[i] = triangle_[i].size() > 1 ? result[triangle_[i][1].first] : i;
+    for (const int unknown : group)
+        spread_[unknown] = 0;
     return result;
 }
 

@@ -12,20 +12,24 @@ public:
     /// Unknowns and their factors, in ascending order.
     using terms = std::vector<std::pair<int, double>>;
     struct estimate {
-        double value;
-        double error;
+        double value = 0;
+        terms errors; ///< independent ones that add up to that of the value
+
+        double error() const;
     };
 
-    /// The stiffness of an unknown is one divided by its error.
-    explicit elastic_places(const std::vector<double> &stiffness = {});
+    /// Adds the unknown, or forgets the equations of one whose whole group is loosened. Its stiffness is one
+    /// divided by its error.
+    void loosen(int unknown, double stiffness);
 
     /// What the equations so far tell of a sum of terms.
     estimate sum_of(const terms &measured);
+    /// How far two estimates vary together.
+    static double covariance(const estimate &first, const estimate &second);
     /// From now on the sum has this value.
     void fix(terms sum, double value);
-    std::vector<double> likeliest() const;
-    /// A number for each unknown. Those that equations tie together, also through others, have the same.
-    std::vector<int> groups() const;
+    /// Of all unknowns that equations tie together, in ascending order.
+    std::vector<double> likeliest(const std::vector<int> &group);
 
 private:
     std::vector<terms> triangle_; ///< each row from its diagonal element on

@@ -531,6 +531,27 @@ TEST_F(deduction, ties_parallel_lines_to_the_axis_to_which_one_is_tied) {
     EXPECT_EQ(count(QEBQZParallel_Type), 2);
 }
 
+TEST_F(deduction, takes_the_origin_for_the_centre_of_a_plate_but_not_for_its_corner) {
+    const QEBQZMathPoint ends[][2] = {{{0.006, -0.01}, {50.016, -0.001}},
+                                      {{50.017, -0.007}, {49.984, 30.001}},
+                                      {{49.99, 30.002}, {0.017, 29.994}},
+                                      {{0.002, 30.019}, {0.005, 0.005}}};
+    const QEBQZElementH origin = QEBQZAxisH(model->GetAbsoluteAxis())->GetOrigin();
+    int found = 0;
+    for (const QEBQZMathVector &corner : {QEBQZMathVector(0, 0), QEBQZMathVector(-25, -15)}) {
+        QEBListValQEBQZGeometryH plate;
+        for (const auto &[begin, end] : ends)
+            plate.Append(line(begin + corner, end + corner));
+        EXPECT_EQ(editor().DeduceConstraints({model->GetAbsoluteAxis()}, {origin}, plate, &tolerance,
+                                             &angular_tolerance, DEDUCE_PAIRS),
+                  S_OK);
+        for (int i = 0; i < 4; ++i)
+            EXPECT_TRUE(is_near(QEBQZLineBdH(plate[i + 1])->GetBegin(), ends[i][0] + corner, tolerance)) << i;
+        EXPECT_EQ(count(QEBQZEquidistantPoint_Type), found);
+        found += 2;
+    }
+}
+
 TEST_F(deduction, lets_a_belt_touch_its_pulley_where_it_ends) {
     const QEBQZCircleBdH pulley = circle(0, 0, 10);
     QEBListValQEBQZGeometryH targets{pulley, line({0.03, 10.04}, {40, 10})};
@@ -750,6 +771,165 @@ TEST_F(deduction, levels_a_line_after_another_has_been_set_upright) {
                   S_OK);
     EXPECT_NEAR(QEBQZLineBdH(upright[1])->GetDirection().GetX(), 0, 1e-9);
     EXPECT_NEAR(QEBQZLineBdH(level[1])->GetDirection().GetY(), 0, 1e-9);
+}
+
+TEST_F(deduction, lays_a_set_on_its_mirror_line) {
+    for (const double lean : {0.0, 0.05}) {
+        const QEBQZLineBdH left = line({-20, 0}, {-20, 30}), right = line({20.1 + lean, 0}, {20.1, 30});
+        QEBQZSetH frame;
+        frame.Create(model);
+        frame->AddGeometry(left);
+        frame->AddGeometry(right);
+        QEBListValQEBQZGeometryH drawn{left, right};
+        EXPECT_EQ(
+            editor().DeduceConstraints({}, {vertical()}, drawn, &tolerance, &angular_tolerance, DEDUCE_PAIRS),
+            S_OK);
+        EXPECT_TRUE(is_near(left->GetBegin(), {-20, 0}, tolerance)) << lean;
+        EXPECT_NEAR(left->GetEnd().GetX() + right->GetEnd().GetX(), 0, 0.001) << lean;
+    }
+}
+
+TEST_F(deduction, finds_the_mirror_line_of_two_sets_with_open_corners) {
+    QEBListValQEBQZGeometryH drawn;
+    for (const double side : {-1.0, 1.0}) {
+        QEBQZSetH half;
+        half.Create(model);
+        for (const QEBQZLineBdH &edge :
+             {line({side * 60, 0.02}, {side * 20, 0}), line({side * 20.04, -0.03}, {side * 20.04, 30})}) {
+            half->AddGeometry(edge);
+            drawn.Append(edge);
+        }
+    }
+    EXPECT_EQ(editor().DeduceConstraints({}, {vertical()}, drawn, &tolerance, &angular_tolerance,
+                                         DEDUCE_LIMITS | DEDUCE_PAIRS),
+              S_OK);
+    EXPECT_GT(count(QEBQZSymmetry_Type), 0);
+    EXPECT_EQ(solve(), S_OK);
+}
+
+TEST_F(deduction, levels_a_set_beside_the_axis) {
+    const QEBQZLineBdH lower = line({0, 0}, {40, 0.36}), upright = line({60, 0}, {59.64, 40});
+    QEBQZSetH frame;
+    frame.Create(model);
+    frame->AddGeometry(lower);
+    frame->AddGeometry(upright);
+    QEBListValQEBQZGeometryH drawn{lower, upright};
+    for (int times = 0; times < 2; ++times) {
+        EXPECT_EQ(editor().DeduceConstraints({model->GetAbsoluteAxis()}, {}, drawn, &tolerance,
+                                             &angular_tolerance, DEDUCE_PAIRS),
+                  S_OK);
+        EXPECT_NEAR(lower->GetDirection().GetY(), 0, 1e-9);
+        EXPECT_EQ(count(QEBQZCoincident_Type), 1); // It lies on the axis.
+        EXPECT_EQ(count(QEBQZParallel_Type) + count(QEBQZPerpendicular_Type), 0);
+    }
+}
+
+TEST_F(deduction, keeps_a_wheel_in_its_place_in_a_channel_that_narrows) {
+    const QEBQZLineBdH floor = line({0, 0}, {50, 0}), lid = line({50, 20.05}, {0, 20});
+    relate(Reference, floor);
+    relate(Reference, lid);
+    const QEBQZCircleBdH rim = circle(20, 10.04, 10), hub = circle(20, 10.04, 4);
+    QEBQZSetH wheel;
+    wheel.Create(model);
+    wheel->AddGeometry(rim);
+    wheel->AddGeometry(hub);
+    QEBListValQEBQZGeometryH drawn{rim, hub};
+    EXPECT_EQ(
+        editor().DeduceConstraints({floor, lid}, {}, drawn, &tolerance, &angular_tolerance, DEDUCE_PAIRS),
+        S_OK);
+    EXPECT_TRUE(is_near(rim->GetCenter(), {20, 10.04}, tolerance));
+    EXPECT_EQ(count(QEBQZTangent_Type), 1);
+}
+
+TEST_F(deduction, bends_no_wave_that_is_drawn_up_to_its_limits) {
+    QEBQZSplineBdH wave;
+    wave.Create(model);
+    QEBListValQEBQZGeometryH drawn{wave};
+    const QEBQZMathPoint places[] = {{0, 0}, {5, 5}, {15, 0}, {25, -5}, {30, 0}};
+    for (const QEBQZMathPoint &place : places) {
+        const QEBQZCartesianPointH control = point(place.GetX(), place.GetY());
+        wave->Append(control, {}, 0, nullptr);
+        drawn.Append(control);
+    }
+    wave->Compute();
+    drawn.Append(line({0, 5}, {40, 5}));
+    drawn.Append(line({0, -5}, {40, -5}));
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance, DEDUCE_PAIRS), S_OK);
+    for (int i = 0; i < 5; ++i)
+        EXPECT_TRUE(is_near(QEBQZCartesianPointH(drawn[i + 2])->GetPoint(), places[i], tolerance)) << i;
+}
+
+TEST_F(deduction, leaves_a_round_plate_whose_slit_goes_through_its_hole) {
+    QEBListValQEBQZGeometryH drawn;
+    const auto draw_arc = [&](double radius, QEBQZMathPoint from, QEBQZMathPoint to) {
+        const double begin = std::atan2(from.GetY(), from.GetX()), end = std::atan2(to.GetY(), to.GetX());
+        QEBQZCircleBdH arc = circle(0, 0, radius);
+        arc->Create({0, 0}, radius, begin, begin < end ? end : end + QEB2PI, {1, 0});
+        drawn.Append(arc);
+    };
+    const double slit = 0.5, inner = std::sqrt(6), outer = std::sqrt(99.75); // on circles of 2.5 and 10
+    draw_arc(10, {outer, slit}, {outer, -slit});
+    draw_arc(2.5, {inner, slit}, {-inner, slit});
+    draw_arc(2.5, {-inner, -slit}, {inner, -slit});
+    for (const double side : {slit, -slit}) {
+        drawn.Append(line({inner, side}, {outer, side}));
+        drawn.Append(line({-5, side}, {-inner, side}));
+    }
+    drawn.Append(line({-5, slit}, {-5, -slit}));
+    const double near = 0.075, angle = 0.01;
+    EXPECT_EQ(editor().DeduceConstraints({model->GetAbsoluteAxis()}, {}, drawn, &near, &angle,
+                                         DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+              S_OK);
+    for (int i = 1; i <= 3; ++i)
+        EXPECT_TRUE(is_near(QEBQZCircleBdH(drawn[i])->GetCenter(), {0, 0}, 1e-6)) << i;
+}
+
+TEST_F(deduction, joins_the_curves_of_a_set_only_where_they_can_meet) {
+    const QEBQZLineBdH base = line({0, 0.05}, {40, 0}), wall = line({0.04, -0.03}, {0, 30});
+    const QEBQZCircleBdH bend = circle(40, 10, 10);
+    bend->Create({40.03, 9.96}, 10, -QEBPIBY2, 0, {1, 0});
+    QEBQZSetH profile;
+    profile.Create(model);
+    QEBListValQEBQZGeometryH drawn{base, wall, bend};
+    for (const QEBQZGeometryH &member : drawn)
+        profile->AddGeometry(member);
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance, DEDUCE_LIMITS), S_OK);
+    EXPECT_EQ(drawn.Size(), 3 + 5);
+    EXPECT_EQ(solve(), S_OK);
+    EXPECT_TRUE(is_near(base->GetBegin(), wall->GetBegin()));
+    EXPECT_TRUE(is_near(bend->GetCenter(), {40.03, 9.96}, tolerance));
+}
+
+TEST_F(deduction, leaves_the_open_ends_of_a_slanting_slot) {
+    const double turn = 0.75;
+    const auto at = [&](double along, double across) {
+        return QEBQZMathPoint(along * std::cos(turn) - across * std::sin(turn),
+                              along * std::sin(turn) + across * std::cos(turn));
+    };
+    const QEBQZLineBdH lower = line(at(0, 0.05), at(40.03, 0.02)), upper = line(at(39.98, 19.96), at(0, 20));
+    const QEBQZCircleBdH bend = circle(40, 10, 10);
+    bend->Create(at(40, 10), 10, turn - QEBPIBY2, turn + QEBPIBY2, {1, 0});
+    QEBQZSetH slot;
+    slot.Create(model);
+    QEBListValQEBQZGeometryH drawn{lower, upper, bend};
+    for (const QEBQZGeometryH &member : drawn)
+        slot->AddGeometry(member);
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance,
+                                         DEDUCE_LIMITS | DEDUCE_PAIRS),
+              S_OK);
+    EXPECT_EQ(solve(), S_OK);
+    EXPECT_TRUE(is_near(lower->GetEnd(), at(40.03, 0.02), tolerance));
+    EXPECT_TRUE(is_near(upper->GetBegin(), at(39.98, 19.96), tolerance));
+}
+
+TEST_F(deduction, goes_on_from_the_end_of_a_line_that_has_its_end_points) {
+    const QEBQZCartesianPointH end = point(0, 30);
+    const QEBQZLineBdH first = side(point(0, 0), end), next = line({0, 30}, {25, 30});
+    QEBListValQEBQZGeometryH chain{first, next};
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, chain, &tolerance, &angular_tolerance,
+                                         DEDUCE_LIMITS | DEDUCE_CHAINED),
+              S_OK);
+    EXPECT_FALSE(QEBQZConstraintIterator::Find(next, end, RelimitBegin).IsNull());
 }
 
 } // namespace
