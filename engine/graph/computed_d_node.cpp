@@ -82,7 +82,12 @@ std::optional<placement_target> computed_d_node::placement_value() const {
 }
 
 dimension_value_access *computed_d_node::measuring_access() const {
-    if (const computed_d_node &giver = measured(); &giver != this) {
+    const computed_d_node &giver = measured();
+    // Between two points there is no side to take over, and a symmetry keeps there on which sides of its axis
+    // they lie.
+    const bool has_side =
+        !giver.first_end_node()->is_point_or_circle() || !giver.second_end_node()->is_point_or_circle();
+    if (&giver != this && has_side) {
         record_connection_side(*giver.first_end);
         access->offset_side = giver.access->offset_side;
     }

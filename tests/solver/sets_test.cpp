@@ -407,5 +407,31 @@ TEST_F(host_rail, turns_without_sliding_along_its_edges) {
     EXPECT_TRUE(is_near(hole->GetCenter(), {20, 10}, 0.1));
 }
 
+TEST_F(host_sketch, centres_a_set_by_two_of_its_points_without_turning_it_over) {
+    double floor = 0;
+    for (const QEB2DSolvingMode mode : {Standard, MinimumMove, Relaxation})
+        for (const double beside : {0.0, 0.3, 50.0}) {
+            floor += 100;
+            const QEBQZCartesianPointH left = point(beside - 20, floor), right = point(beside + 20, floor),
+                                       top = point(beside, floor + 15);
+            const QEBQZCircleBdH left_hole = circle(beside - 12, floor, 3),
+                                 right_hole = circle(beside + 12, floor, 3);
+            QEBQZSetH plate;
+            plate.Create(model);
+            for (const QEBQZGeometryH &member :
+                 std::vector<QEBQZGeometryH>{left, right, top, left_hole, right_hole})
+                plate->AddGeometry(member);
+            for (const auto &[one, other] :
+                 {std::pair<QEBQZElementH, QEBQZElementH>(left, right),
+                  std::pair<QEBQZElementH, QEBQZElementH>(right_hole, left_hole)}) {
+                const QEBQZConstraintH symmetry = relate(Symmetry, one, other, vertical());
+                ASSERT_EQ(editor().Evaluate({}, 0, mode), S_OK);
+                EXPECT_TRUE(is_at(left, -20, floor));
+                EXPECT_TRUE(is_at(top, 0, floor + 15));
+                QEBQZElementH(symmetry).Erase();
+            }
+        }
+}
+
 } // namespace
 } // namespace sketch_solver::testing_host
