@@ -433,5 +433,24 @@ TEST_F(host_sketch, centres_a_set_by_two_of_its_points_without_turning_it_over) 
         }
 }
 
+TEST_F(host_sketch, lays_a_set_on_the_axes_by_a_corner_that_is_rounded_by_hand) {
+    // An arc that is not quite tangent to the edge crosses it twice, almost in one place.
+    for (const double lean : {0.0, 0.02, -0.05, 1.0}) {
+        const QEBQZCartesianPointH corner = point(0, 0);
+        const QEBQZLineBdH edge = line({0, 0}, {50, 0});
+        const QEBQZCircleBdH rounding = arc({lean, 10}, corner, point(10, 10)),
+                             foot = arc({6, -8}, corner, point(-4, -8));
+        QEBQZSetH profile;
+        profile.Create(model);
+        for (const QEBQZGeometryH &member : std::vector<QEBQZGeometryH>{edge, rounding, foot})
+            profile->AddGeometry(member);
+        relate(RelimitBegin, edge, corner);
+        relate(Coincidence, edge, horizontal());
+        relate(Coincidence, corner, vertical());
+        EXPECT_EQ(solve(), S_OK) << lean;
+        EXPECT_TRUE(is_near(edge->GetEnd(), {50, 0})) << lean;
+    }
+}
+
 } // namespace
 } // namespace sketch_solver::testing_host

@@ -1,6 +1,5 @@
 #include "engine/placement/geometry/geometry_intersections.h"
 
-#include "engine/base/resolution_context.h"
 #include "engine/curves/curve_handle.h"
 #include "engine/curves/curve_intersections.h"
 #include "engine/placement/geometry/closest_points.h"
@@ -27,33 +26,33 @@ vector2 crossing_points::nearest(vector2 reference) const {
     return dot(reference - middle, points[0] - points[1]) < 0.0 ? points[1] : points[0];
 }
 
-crossing_points circle_line_intersections(const solve_geometry &circle, const solve_geometry &line) {
+crossing_points circle_line_intersections(const solve_geometry &circle, const solve_geometry &line,
+                                          double tolerance) {
     const vector2 centre = circle.circle_centre();
     const double radius = circle.circle_radius();
     const vector2 along = line.line_direction();
     const double offset = offset_from_line(centre, line);
-    if (!(std::abs(offset) <= radius + linear_resolution()))
+    if (!(std::abs(offset) <= radius + tolerance))
         return {};
 
     const vector2 foot = centre - offset * along.perpendicular();
-    if (std::abs(offset) > radius - linear_resolution())
+    if (std::abs(offset) > radius - tolerance)
         return touching_at(foot);
     return chord_ends(foot, std::sqrt((radius - offset) * (radius + offset)) * along);
 }
 
-crossing_points circle_circle_intersections(const solve_geometry &first, const solve_geometry &second) {
-    const double resolution = linear_resolution();
+crossing_points circle_circle_intersections(const solve_geometry &first, const solve_geometry &second,
+                                            double tolerance) {
     const vector2 joining = first.circle_centre() - second.circle_centre();
     const double distance = joining.length();
     const double sum = first.circle_radius() + second.circle_radius();
     const double difference = second.circle_radius() - first.circle_radius();
-    if (!(distance <= sum + resolution) || distance < std::abs(difference) - resolution ||
-        distance < resolution)
+    if (!(distance <= sum + tolerance) || distance < std::abs(difference) - tolerance || distance < tolerance)
         return {};
 
     const vector2 along = joining / distance;
     const vector2 middle = second.circle_centre() + 0.5 * (distance + difference * sum / distance) * along;
-    if (distance > sum - resolution || distance < std::abs(difference) + resolution)
+    if (distance > sum - tolerance || distance < std::abs(difference) + tolerance)
         return touching_at(middle);
 
     // Heron's formula, whose factors keep their precision when the circles nearly touch.

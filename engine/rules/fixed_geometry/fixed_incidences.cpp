@@ -3,6 +3,7 @@
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/nodes/g_node/neighbour_searches.h"
+#include "engine/placement/geometry/geometry_intersections.h"
 #include "engine/placement/geometry/geometry_tests.h"
 #include "engine/placement/geometry/kind_freedoms.h"
 #include "engine/placement/geometry/point_pairs.h"
@@ -135,6 +136,16 @@ void relate_points_on_curves(const std::vector<contact_partner> &partners, node_
     relate_contacts(partners, find_contacts(partners, &g_node::is_point), lies_on, GRX_COINCIDENT, relations);
 }
 
+/// Within the resolution of each other a circle and a line or circle can still cross, in places that are far
+/// apart. What lies on both is in one of those, and not where they would touch.
+bool cross_apart(const solve_geometry &first, const solve_geometry &second) {
+    const crossing_points places =
+        first.kind == GRX_LINE    ? circle_line_intersections(second, first, zero_tolerance())
+        : second.kind == GRX_LINE ? circle_line_intersections(first, second, zero_tolerance())
+                                  : circle_circle_intersections(first, second, zero_tolerance());
+    return places.count == 2 && (places.points[0] - places.points[1]).length() > linear_resolution();
+}
+
 void relate_tangencies_in_group(const std::vector<contact_partner> &partners, node_list &relations) {
     std::vector<contact> contacts = find_contacts(partners, &g_node::is_circle_kind);
     std::ranges::copy(find_contacts(partners, &g_node::is_ellipse_like), std::back_inserter(contacts));
@@ -143,7 +154,7 @@ void relate_tangencies_in_group(const std::vector<contact_partner> &partners, no
             std::swap(earlier, later);
     const auto touch = [](g_node &first, g_node &second) {
         return first.is_ellipse_like() || second.is_ellipse_like() ||
-               geometries_meet(*first.shape, *second.shape);
+               (geometries_meet(*first.shape, *second.shape) && !cross_apart(*first.shape, *second.shape));
     };
     relate_contacts(partners, std::move(contacts), touch, GRX_TANGENT, relations);
 }
