@@ -386,27 +386,6 @@ TEST_F(host_sketch, finds_the_relations_of_what_lies_in_a_section) {
         EXPECT_FALSE(QEBQZConstraintIterator::Find(level, found).IsNull());
 }
 
-/// A rail drawn by hand: its edges are not quite parallel.
-class host_rail : public host_sketch {
-protected:
-    host_rail() {
-        rail.Create(model);
-        for (const QEBQZGeometryH &member : std::vector<QEBQZGeometryH>{lower, upper, hole})
-            rail->AddGeometry(member);
-    }
-
-    const QEBQZLineBdH lower = line({0, 0.04}, {100, 0.03}), upper = line({0, 20}, {100, 20.03});
-    const QEBQZCircleBdH hole = circle(20, 10, 4);
-    QEBQZSetH rail;
-};
-
-TEST_F(host_rail, turns_without_sliding_along_its_edges) {
-    relate(Parallelism, upper, horizontal());
-    relate(Coincidence, lower, QEBQZAxisH(model->GetAbsoluteAxis())->GetOrigin());
-    EXPECT_EQ(solve(), S_OK);
-    EXPECT_TRUE(is_near(hole->GetCenter(), {20, 10}, 0.1));
-}
-
 TEST_F(host_sketch, centres_a_set_by_two_of_its_points_without_turning_it_over) {
     double floor = 0;
     for (const QEB2DSolvingMode mode : {Standard, MinimumMove, Relaxation})
@@ -450,6 +429,36 @@ TEST_F(host_sketch, lays_a_set_on_the_axes_by_a_corner_that_is_rounded_by_hand) 
         EXPECT_EQ(solve(), S_OK) << lean;
         EXPECT_TRUE(is_near(edge->GetEnd(), {50, 0})) << lean;
     }
+}
+
+/// A rail drawn by hand: its edges are not quite parallel.
+class host_rail : public host_sketch {
+protected:
+    host_rail() {
+        rail.Create(model);
+        for (const QEBQZGeometryH &member : std::vector<QEBQZGeometryH>{lower, upper, hole})
+            rail->AddGeometry(member);
+    }
+
+    const QEBQZLineBdH lower = line({0, 0.04}, {100, 0.03}), upper = line({0, 20}, {100, 20.03});
+    const QEBQZCircleBdH hole = circle(20, 10, 4);
+    QEBQZSetH rail;
+};
+
+TEST_F(host_rail, turns_without_sliding_along_its_edges) {
+    relate(Parallelism, upper, horizontal());
+    relate(Coincidence, lower, QEBQZAxisH(model->GetAbsoluteAxis())->GetOrigin());
+    EXPECT_EQ(solve(), S_OK);
+    EXPECT_TRUE(is_near(hole->GetCenter(), {20, 10}, 0.1));
+}
+
+TEST_F(host_rail, does_not_go_where_its_edges_are_wide_enough_apart) {
+    const QEBQZCartesianPointH above = point(50, 20.5);
+    relate(Reference, above);
+    relate(Coincidence, upper, above);
+    relate(Coincidence, lower, horizontal());
+    EXPECT_EQ(solve(), S_FALSE);
+    EXPECT_TRUE(is_near(hole->GetCenter(), {20, 10}, 0.1));
 }
 
 } // namespace

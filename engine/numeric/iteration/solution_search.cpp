@@ -20,6 +20,10 @@ namespace {
 constexpr double suspicious_share = 0.02;
 constexpr double suspicious_ratio = 10.0;
 
+/// Nobody means a solution that is this many times as far. A wedge of 1 in 100 slides a hundred times as far
+/// as its slot opens, but where a rail with edges drawn by hand would fit between two lines is mere chance.
+constexpr double absurd_ratio = 1000.0;
+
 /// Two points that go apart mend an error of twice the way that each of them goes.
 constexpr double error_per_way = 2.0;
 
@@ -168,7 +172,8 @@ private:
 
     /// Constraints that repeat each other in the figure as drawn need not do so elsewhere. Newton's method
     /// then runs to where they all hold for another reason, mostly because the figure has shrunk to a point.
-    /// The solution next to the drawing is a singular one, and only a descent stops there.
+    /// The solution next to the drawing is a singular one, and only a descent stops there. With none there,
+    /// an absurd leap is a failure.
     void prefer_a_nearer_solution(const std::vector<vector2> &drawn) {
         const double leap = longest_move(drawn, positions_of(cluster));
         if (leap < suspicious_share * cluster.scale)
@@ -177,9 +182,14 @@ private:
         found.save(cluster);
         start.restore(cluster);
         stepper.begin_iteration();
-        if (leap > suspicious_ratio * largest_error() / error_per_way && descend_to_solution(stepper) &&
+        const double way = largest_error() / error_per_way;
+        if (leap > suspicious_ratio * way && descend_to_solution(stepper) &&
             suspicious_ratio * longest_move(drawn, positions_of(cluster)) < leap) {
             result = iteration_result::within_resolution;
+            return;
+        }
+        if (leap > std::max(cluster.scale, absurd_ratio * way)) {
+            result = iteration_result::failed;
             return;
         }
         found.restore(cluster);

@@ -11,7 +11,8 @@ namespace sketch_solver {
 ///     turning point;
 ///  4. Newton's method with steps cut down as far as need be;
 ///  5. the descent from farther aside, but no farther than a turning point lets a slight change lead.
-/// A solution far from a nearly solved start gives way to a near one, if a descent finds that.
+/// A solution far from a nearly solved start gives way to a near one, if a descent finds that; one that is
+/// absurdly far is none.
 /// The same in every run. Leaves the members where the search ended: the caller commits or abandons that.
 iteration_result search_solution(cluster_stepper &stepper, newton_options options);
 
