@@ -3,6 +3,7 @@
 #include "model/QEBQZAxis.h"
 #include "model/QEBQZLink.h"
 #include "model/QEBQZModel.h"
+#include "model/QEBQZSet.h"
 #include "solver/QEBQZConstraintFactory.h"
 #include "solver/QEBQZEditor.h"
 #include "tests/support/large_sketches.h"
@@ -115,12 +116,14 @@ void find_link_of_hub(benchmark::State &state) {
 }
 
 /// Square pads in a grid, as a file brings them: nearly every pair of lines is parallel or at right angles.
-void search_pads(benchmark::State &state) {
+/// As symbols, each is a rigid set.
+void search_pads(benchmark::State &state, bool are_rigid) {
     for (auto _ : state) {
         state.PauseTiming();
         QEBQZModelH model = QEBQZOpenModel(1500, 1500, nullptr);
         QEBQZEditor editor(model);
         QEBListValQEBQZGeometryH sides;
+        QEBQZSetH pad;
         for (int i = 0; i < size_of(state); ++i) {
             const QEBQZMathPoint corner(2.54 * (i / 4 % 25), 2.54 * (i / 100));
             const QEBQZMathPoint corners[] = {corner, corner + QEBQZMathVector(1.5, 0),
@@ -130,6 +133,10 @@ void search_pads(benchmark::State &state) {
             side.Create(model);
             side->SetEndPoints(corners[i % 4], corners[(i + 1) % 4]);
             sides.Append(side);
+            if (are_rigid && i % 4 == 0)
+                pad.Create(model);
+            if (are_rigid)
+                pad->AddGeometry(side);
         }
         const double tolerance = 1e-3, angular_tolerance = 1e-4;
         state.ResumeTiming();
@@ -150,7 +157,8 @@ BENCHMARK_CAPTURE(staircase_through_engine, cached, GRX_OP_CACHE_FRUSTUM_ON)->Ap
 BENCHMARK_CAPTURE(staircase_through_engine, uncached, GRX_OP_CACHE_FRUSTUM_OFF)->Apply(sizes);
 BENCHMARK(find_link_of_hub)->Arg(1000)->Arg(100000);
 BENCHMARK(staircase_through_editor)->Apply(sizes);
-BENCHMARK(search_pads)->Arg(300)->Arg(1500)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(search_pads, lines, false)->Arg(300)->Arg(1500)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(search_pads, sets, true)->Arg(300)->Arg(1500)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(close_staircase, editor_first, true)->Apply(sizes);
 BENCHMARK_CAPTURE(close_staircase, model_first, false)->Apply(sizes);
 
