@@ -113,10 +113,12 @@ public:
 
     /// Gives a constraint its node at once: the engine takes it only while it is proposing it.
     void TakeProposal(const QEBQZElementH &constraint);
-    /// Creates the constraints that two geometries, or three, already satisfy within the tolerances. The solve
+    /// Creates the constraints that two geometries, or three, already satisfy within the tolerances, and
+    /// answers them: some join one of these to what the other lies along already, like an axis. The solve
     /// that ends a search reads the results: until then nothing moves, and no status changes.
-    void Deduce(double linear_tolerance, double angular_tolerance, const QEBQZElementH &first,
-                const QEBQZElementH &second, const QEBQZElementH &third);
+    std::vector<QEBQZConstraintH> Deduce(double linear_tolerance, double angular_tolerance,
+                                         const QEBQZElementH &first, const QEBQZElementH &second,
+                                         const QEBQZElementH &third);
     /// Dimensions `added` among themselves, then against `present`; with `collect` both at once.
     HRESULT AutodimensionLists(const QEBListValQEBQZGeometryH &present, const QEBListValQEBQZGeometryH &added,
                                bool collect);
@@ -241,4 +243,5 @@ private:
 
     drag_group _group;
     const QEBListValQEBQZGeometryH *_autodimension_list = nullptr;
+    std::vector<QEBQZConstraintH> *_deduced = nullptr; ///< where `Deduce` collects its constraints
 };

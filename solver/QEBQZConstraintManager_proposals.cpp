@@ -61,21 +61,27 @@ struct QEBQZConstraintManager::line_ends {
 };
 
 void QEBQZConstraintManager::TakeProposal(const QEBQZElementH &constraint) {
+    // One that has a node was there before.
+    if (_deduced && is_live(constraint) && !constraint->HasNode())
+        _deduced->push_back(constraint);
     if (is_live(constraint) && !constraint->GetNode())
         MarkWanted(*constraint.Get());
     UpdateNode(constraint);
 }
 
-void QEBQZConstraintManager::Deduce(double linear_tolerance, double angular_tolerance,
-                                    const QEBQZElementH &first, const QEBQZElementH &second,
-                                    const QEBQZElementH &third) {
+std::vector<QEBQZConstraintH>
+QEBQZConstraintManager::Deduce(double linear_tolerance, double angular_tolerance, const QEBQZElementH &first,
+                               const QEBQZElementH &second, const QEBQZElementH &third) {
+    std::vector<QEBQZConstraintH> made;
     Run([&] {
+        const scoped_value collected(_deduced, &made);
         if (is_live(first) && is_live(second))
             third.IsNull()
                 ? deduce_between(*_engine, linear_tolerance, angular_tolerance, first, second)
                 : deduce_about(*_engine, linear_tolerance, angular_tolerance, first, second, third);
         return S_OK;
     });
+    return made;
 }
 
 bool QEBQZConstraintManager::Autodimension(const node_array &nodes, const line_ends &pairs) {

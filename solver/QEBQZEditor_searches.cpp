@@ -204,8 +204,8 @@ public:
 
 private:
     bool Relate(drawing_fit::body &target, drawing_fit::body &partner);
-    /// Has the engine propose relations, which it judges one by one.
-    void Deduce(const QEBQZElementH &first, const QEBQZElementH &second, const QEBQZElementH &third);
+    /// Leaves it to the engine, which knows all curves.
+    void Propose(const QEBQZElementH &first, const QEBQZElementH &second, const QEBQZElementH &third);
 
     QEBQZConstraintManager &_manager;
     const geometry_list &_targets;
@@ -226,7 +226,7 @@ void relation_search::SearchTriples(const geometry_list &thirds) {
                     if (const auto found = _fit.relate(first, second, middle))
                         QEBQZConstraintFactory::Create(third->GetWorkSet(), *a, *b, third, found->type);
                 } else if (!move_as_one(*a, *b)) {
-                    Deduce(*a, *b, third);
+                    Propose(*a, *b, third);
                 }
             }
 }
@@ -276,7 +276,7 @@ bool relation_search::Relate(drawing_fit::body &target, drawing_fit::body &partn
     if (!target.is_known() || !partner.is_known()) {
         if (rests_on(target, partner, _tolerance) || rests_on(partner, target, _tolerance))
             return false;
-        Deduce(first, second, NULL_element);
+        Propose(first, second, NULL_element);
         return false;
     }
     const auto found = _fit.relate(target, partner);
@@ -293,13 +293,10 @@ bool relation_search::Relate(drawing_fit::body &target, drawing_fit::body &partn
     return true;
 }
 
-void relation_search::Deduce(const QEBQZElementH &first, const QEBQZElementH &second,
-                             const QEBQZElementH &third) {
-    _manager.Deduce(_tolerance, _angular_tolerance, first, second, third);
-    // Before, no constraint joined these.
-    for (QEBQZConstraintIterator made(first); made();)
-        if (made->GetElem3() == third && (made->GetElem1() == second || made->GetElem2() == second))
-            _proposed.push_back(made.key());
+void relation_search::Propose(const QEBQZElementH &first, const QEBQZElementH &second,
+                              const QEBQZElementH &third) {
+    for (const QEBQZConstraintH &made : _manager.Deduce(_tolerance, _angular_tolerance, first, second, third))
+        _proposed.push_back(made);
 }
 
 bool relation_search::DropUnsoundProposal(HRESULT solved) {

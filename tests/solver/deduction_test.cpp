@@ -922,6 +922,25 @@ TEST_F(deduction, leaves_the_open_ends_of_a_slanting_slot) {
     EXPECT_TRUE(is_near(upper->GetBegin(), at(39.98, 19.96), tolerance));
 }
 
+TEST_F(deduction, turns_no_fixed_set_that_lies_beside_an_ellipse) {
+    QEBQZEllipseBdH oval;
+    oval.Create(model);
+    oval->Create({25, 15}, 25, 15, {1, -0.002});
+    const QEBQZLineBdH wall = line({50, 30}, {50.04, 0}), floor = line({50.04, 0}, {100, 0.07});
+    relate(Reference, wall);
+    QEBQZSetH frame;
+    frame.Create(model);
+    frame->AddGeometry(wall);
+    frame->AddGeometry(floor);
+    EXPECT_EQ(solve(), S_OK);
+    QEBListValQEBQZGeometryH drawn{oval, line({0, 0}, {50, -0.1}), floor, wall};
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance,
+                                         DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+              S_OK);
+    EXPECT_EQ(solve(), S_OK);
+    EXPECT_TRUE(is_near(floor->GetEnd(), {100, 0.07}));
+}
+
 TEST_F(deduction, goes_on_from_the_end_of_a_line_that_has_its_end_points) {
     const QEBQZCartesianPointH end = point(0, 30);
     const QEBQZLineBdH first = side(point(0, 0), end), next = line({0, 30}, {25, 30});
