@@ -9,6 +9,7 @@
 #include "solver/QEBQZConstraintFactory.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/QEBQZConstraintManager.h"
+#include "solver/QEBQZRelimit.h"
 #include "solver/drawing_fit.h"
 #include "solver/element_queries.h"
 #include "solver/held_notices.h"
@@ -61,35 +62,56 @@ bool can_reach(const QEBQZCurveBdH &curve, const QEBQZElementH &point) {
     return active_set_of(point) != set;
 }
 
-/// Ties one limit of `curve` to `point`, or else to the first of `points` that is near enough, or else to a
-/// new one, which joins them. Answers that point; null when the curve cannot follow one.
+struct shared_ends {
+    geometry_list points;
+    std::vector<QEBQZConstraintH> ties; ///< that have been made to them
+};
+
+QEBQZMathPoint place_of_end(const QEBQZCurveBdH &curve, QEB2DCstType type) {
+    return type == RelimitBegin ? curve->GetBegin() : curve->GetEnd();
+}
+
+/// A new point there.
+QEBQZCartesianPointH make_end(const QEBQZCurveBdH &curve, QEB2DCstType type) {
+    const QEBQZMathPoint place = place_of_end(curve, type);
+    QEBQZCartesianPointH point;
+    point.Create(curve->GetWorkSet());
+    if (is_live(point))
+        point->PutPoint(place);
+    return point;
+}
+
+/// Ties one limit of `curve` to `point`, or else to the first of `ends` that is near enough, or else to a new
+/// one, which joins them. Answers that point; null when the curve cannot follow one.
 QEBQZCartesianPointH relimit(const QEBQZCurveBdH &curve, QEB2DCstType type, QEBQZCartesianPointH point,
-                             geometry_list &points, double tolerance) {
-    const QEBQZMathPoint place = type == RelimitBegin ? curve->GetBegin() : curve->GetEnd();
-    const auto near = std::ranges::find_if(points, [&](const QEBQZGeometryH &known) {
+                             shared_ends &ends, double tolerance) {
+    const QEBQZMathPoint place = place_of_end(curve, type);
+    const auto near = std::ranges::find_if(ends.points, [&](const QEBQZGeometryH &known) {
         if (!is_live(known))
             return false;
         const double gap = as<QEBQZCartesianPoint>(known).GetPoint().DistanceTo(place);
         return gap <= tolerance && (gap <= QEBQZTolerance::GetResolution() || can_reach(curve, known));
     });
-    if (point.IsNull() && near != points.end())
+    if (point.IsNull() && near != ends.points.end())
         point = *near;
     const bool is_new = point.IsNull();
     if (is_new) {
-        point.Create(curve->GetWorkSet());
+        point = make_end(curve, type);
         if (!is_live(point))
             return {};
-        point->PutPoint(place);
     }
 
-    if (!is_live(curve) ||
-        QEBQZConstraintFactory::Create(curve->GetWorkSet(), curve, point, NULL_element, type).IsNull()) {
+    QEBQZConstraintH tie;
+    if (is_live(curve))
+        tie = QEBQZConstraintFactory::Create(curve->GetWorkSet(), curve, point, NULL_element, type);
+    if (tie.IsNull()) {
         if (is_new)
             point.Erase();
         return {};
     }
+    ends.ties.push_back(tie);
     if (is_new)
-        points.Append(point);
+        ends.points.Append(point);
     return point;
 }
 
@@ -103,13 +125,13 @@ bool has_ends(const QEBQZCurveBdH &curve, double tolerance) {
     return !may_be_closed || curve->GetBegin().DistanceTo(curve->GetEnd()) > tolerance;
 }
 
-/// Answers the points that it has made.
-geometry_list SearchLimits(const geometry_list &targets, double tolerance, bool chain) {
-    geometry_list points;
+/// Answers the points and the ties that it has made.
+shared_ends SearchLimits(const geometry_list &targets, double tolerance, bool chain) {
+    shared_ends ends;
     for (const QEBQZGeometryH &target : targets)
         if (is_point(target))
-            points.Append(target);
-    const int drawn_points = points.Size();
+            ends.points.Append(target);
+    const int drawn_points = ends.points.Size();
 
     QEBQZCartesianPointH last;
     for (const QEBQZGeometryH &target : targets) {
@@ -120,19 +142,55 @@ geometry_list SearchLimits(const geometry_list &targets, double tolerance, bool 
             continue;
 
         const QEBQZConstraintH start = QEBQZConstraintIterator::Find(curve, RelimitBegin);
-        QEBQZCartesianPointH point = start.IsNull() ? relimit(curve, RelimitBegin, last, points, tolerance)
+        QEBQZCartesianPointH point = start.IsNull() ? relimit(curve, RelimitBegin, last, ends, tolerance)
                                                     : QEBQZCartesianPointH(start->GetElem2());
         if (is_live(curve)) {
             const QEBQZConstraintH end = QEBQZConstraintIterator::Find(curve, RelimitEnd);
-            point = end.IsNull() ? relimit(curve, RelimitEnd, {}, points, tolerance)
+            point = end.IsNull() ? relimit(curve, RelimitEnd, {}, ends, tolerance)
                                  : QEBQZCartesianPointH(end->GetElem2());
         }
         if (chain)
             last = point;
     }
     geometry_list made;
-    for (int position = drawn_points + 1; position <= points.Size(); ++position)
-        made.Append(points[position]);
+    for (int position = drawn_points + 1; position <= ends.points.Size(); ++position)
+        made.Append(ends.points[position]);
+    return {made, ends.ties};
+}
+
+/// Whether the end of a curve in a set also goes along with anything outside it.
+bool joins_set(const QEBQZConstraintH &tie) {
+    const QEBQZElementH set = active_set_of(tie->GetElem1()), own = active_set_of(tie->GetElem2());
+    bool joins = !own.IsNull() && own != set;
+    for (QEBQZConstraintIterator other(tie->GetElem2()); !joins && other();)
+        joins = is_relimitation(other->GetCstType()) && active_set_of(other->GetElem1()) != set;
+    return joins;
+}
+
+/// Rigid sets that lie side by side cannot share every corner: three ties hold them to each other. A curve
+/// whose tie would say more gets an end of its own. Answers those.
+geometry_list SeparateSets(const geometry_list &drawn, const geometry_list &references, double tolerance,
+                           double angular_tolerance, std::vector<QEBQZConstraintH> ties) {
+    std::erase_if(ties, [](const QEBQZConstraintH &tie) {
+        return !is_live(tie) || active_set_of(tie->GetElem1()).IsNull();
+    });
+    geometry_list made;
+    if (std::ranges::none_of(ties, joins_set))
+        return made;
+
+    drawing_fit fit(drawn, references, tolerance, angular_tolerance, ties);
+    for (const QEBQZConstraintH &tie : ties) {
+        if (!is_live(tie))
+            continue;
+        drawing_fit::body &curve = fit.body_of(tie->GetElem1()), &point = fit.body_of(tie->GetElem2());
+        if (!curve.is_known() || fit.take({Coincidence, {&point, &curve}}) || !joins_set(tie))
+            continue;
+        const QEBQZCartesianPointH own = make_end(curve.element, tie->GetCstType());
+        if (!is_live(own) || !is_live(tie))
+            continue;
+        as<QEBQZRelimit>(tie).ChangePoint(own);
+        made.Append(own);
+    }
     return made;
 }
 
@@ -356,11 +414,20 @@ HRESULT QEBQZEditor::DeduceConstraints(const QEBListValQEBQZGeometryH &reference
     // A search that has run answers for itself.
     if ((flags & (DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS)) || middles.Size() > 0)
         status = S_OK;
-    if (flags & DEDUCE_LIMITS)
-        for (const QEBQZGeometryH &point : SearchLimits(searched, linear, flags & DEDUCE_CHAINED)) {
+    const auto join = [&](const geometry_list &points) {
+        for (const QEBQZGeometryH &point : points) {
             searched.Append(point);
             targets.Append(point);
         }
+    };
+    if (flags & DEDUCE_LIMITS) {
+        const bool chain = flags & DEDUCE_CHAINED;
+        const shared_ends made = SearchLimits(searched, linear, chain);
+        join(made.points);
+        // What is chained may come from far.
+        if (!chain)
+            join(SeparateSets(searched, working, linear, angular, made.ties));
+    }
     relation_search search(manager, searched, working, linear, angular);
     search.SearchTriples(middles);
     if (flags & DEDUCE_DIRECTIONS)

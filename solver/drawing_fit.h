@@ -55,9 +55,10 @@ public:
     };
 
     /// Only `movable` moves, with the points that limit it, but none of `references`. The constraints that it
-    /// has count already.
+    /// has count already, but for those that are `undecided`.
     drawing_fit(const QEBListValQEBQZGeometryH &movable, const QEBListValQEBQZGeometryH &references,
-                double tolerance, double angular_tolerance);
+                double tolerance, double angular_tolerance,
+                const std::vector<QEBQZConstraintH> &undecided = {});
 
     body &body_of(const QEBQZElementH &element) { return add(element, 0); }
     /// Quickly tells most pairs apart between which `relate` finds nothing.

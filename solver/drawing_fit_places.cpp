@@ -55,7 +55,8 @@ bool is_free_form(const QEBQZElementH &element) {
 } // namespace
 
 drawing_fit::drawing_fit(const QEBListValQEBQZGeometryH &movable, const QEBListValQEBQZGeometryH &references,
-                         double tolerance, double angular_tolerance)
+                         double tolerance, double angular_tolerance,
+                         const std::vector<QEBQZConstraintH> &undecided)
     : tolerance_(tolerance), angular_tolerance_(angular_tolerance) {
     for (const QEBQZGeometryH &reference : references)
         add(reference, 0);
@@ -71,6 +72,8 @@ drawing_fit::drawing_fit(const QEBListValQEBQZGeometryH &movable, const QEBListV
             loosen_ends(bodies_[i]);
 
     std::unordered_set<const QEBQZObject *> met;
+    for (const QEBQZConstraintH &left_out : undecided)
+        met.insert(left_out.Get());
     std::vector<relation> existing;
     for (std::size_t i = 0; i < listed; ++i)
         if (bodies_[i].may_move)

@@ -922,6 +922,41 @@ TEST_F(deduction, leaves_the_open_ends_of_a_slanting_slot) {
     EXPECT_TRUE(is_near(upper->GetBegin(), at(39.98, 19.96), tolerance));
 }
 
+TEST_F(deduction, lays_rigid_plates_side_by_side) {
+    for (const bool by_hand : {false, true}) {
+        QEBListValQEBQZGeometryH drawn;
+        const auto add_plate = [&](const std::vector<QEBQZMathPoint> &corners, bool with_points) {
+            std::vector<QEBQZCartesianPointH> points;
+            QEBListValQEBQZGeometryH members;
+            for (const QEBQZMathPoint &corner : corners)
+                if (with_points)
+                    members.Append(points.emplace_back(point(corner.GetX(), corner.GetY())));
+            for (std::size_t i = 0; i < corners.size(); ++i) {
+                const std::size_t next = (i + 1) % corners.size();
+                members.Append(with_points ? side(points[i], points[next]) : line(corners[i], corners[next]));
+            }
+            QEBQZSetH plate;
+            plate.Create(model);
+            for (const QEBQZGeometryH &member : members) {
+                plate->AddGeometry(member);
+                drawn.Append(member);
+            }
+        };
+        const double off = by_hand ? 0.05 : 0, y = by_hand ? 100 : 0;
+        add_plate({{0, y}, {50, y}, {50, y + 30}, {0, y + 30}}, true);
+        add_plate({{50 + off, y}, {100, y}, {100, y + 30 + off}, {50 + off, y + 30 + off}}, false);
+        EXPECT_EQ(solve(), S_OK);
+        EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance,
+                                             DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+                  S_OK);
+        EXPECT_EQ(solve(), S_OK);
+        const QEBQZLineBdH wall = drawn[6], joined = drawn[12], far = drawn[10];
+        EXPECT_TRUE(is_near(joined->GetEnd(), wall->GetBegin())) << by_hand;
+        EXPECT_NEAR(joined->GetBegin().GetX(), wall->GetEnd().GetX(), 1e-6) << by_hand;
+        EXPECT_TRUE(is_near(far->GetBegin(), {100, y}, tolerance)) << by_hand;
+    }
+}
+
 TEST_F(deduction, turns_no_fixed_set_that_lies_beside_an_ellipse) {
     QEBQZEllipseBdH oval;
     oval.Create(model);
