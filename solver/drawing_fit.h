@@ -137,7 +137,8 @@ private:
     /// Its shape follows them from then on.
     void join_groups(body &added);
     group &join(const std::vector<int> &unknowns);
-    /// Those that have changed since they were solved, by more than this part.
+    /// Solves those groups that the relation joins and that have grown by more than this part since they were
+    /// solved. Answers whether there were any.
     bool solve_groups_of(const relation &given, double least_change);
     void solve_anew(const group &own, double firmness_of_radii);
     /// Answers how far anything has moved.
