@@ -1,6 +1,8 @@
 #include "engine/evaluation/drag_targets.h"
 
 #include "engine/base/angles.h"
+#include "engine/graph/d_node.h"
+#include "engine/graph/visit_mark.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/nodes/g_node/identity_walks.h"
 #include "engine/nodes/shapes/solve_geometry_copy.h"
@@ -9,6 +11,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 
 namespace sketch_solver {
 namespace {
@@ -53,6 +56,31 @@ bool move_as_one(listed_geometries listed) {
         return one.motion() != next.motion();
     };
     return std::ranges::adjacent_find(listed, differ) == listed.end();
+}
+
+std::vector<listed_geometry> with_curves_between(listed_geometries listed) {
+    std::vector<listed_geometry> moved(listed.begin(), listed.end());
+    visited_set<g_node> known;
+    for (const listed_geometry &entry : listed)
+        known.insert(entry.geometry);
+    std::unordered_map<const g_node *, const g_node *> first_points;
+    for (listed_geometry entry : listed) {
+        const g_node *point = entry.geometry;
+        if (!point->is_point())
+            continue;
+        for (const d_node *tie : point->enquire_d_nodes()) {
+            g_node *curve = tie->end_node_1 == point ? tie->end_node_2 : tie->end_node_1;
+            const bool is_led =
+                tie->type == GRX_CONCENTRIC ||
+                (tie->type == GRX_COINCIDENT && first_points.emplace(curve, point).first->second != point);
+            if (is_led && curve->is_kind(GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE) && !curve->is_held() &&
+                known.insert(curve)) {
+                entry.geometry = curve;
+                moved.push_back(entry);
+            }
+        }
+    }
+    return moved;
 }
 
 bool has_place_to_pull(const listed_geometry &entry) {

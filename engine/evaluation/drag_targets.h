@@ -18,6 +18,9 @@ void apply_target(const listed_geometry &entry, const drag_target &target);
 /// Whether one motion is asked of all.
 bool move_as_one(listed_geometries listed);
 
+/// What is listed, and the curves that go where listed points go: their centres, or two points on them.
+std::vector<listed_geometry> with_curves_between(listed_geometries listed);
+
 /// Only the drag itself moves what is held, and no point of a free-form curve can be pulled but its ends.
 bool has_place_to_pull(const listed_geometry &entry);
 

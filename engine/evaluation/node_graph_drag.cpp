@@ -295,7 +295,7 @@ bool node_graph::carry(listed_geometries listed) {
     prepare_lists(drag_cache_.settings().full_preparation ? MODE_RESULT_FROM_START : MODE_RESULT,
                   STAGE_FIRST);
     std::vector<listed_move> moves;
-    for (const listed_geometry &entry : listed)
+    for (const listed_geometry &entry : with_curves_between(listed))
         moves.push_back({entry.geometry, entry.motion()});
     const scoped_value<std::span<const listed_move>> running(moves_, moves);
     apply_moves();

@@ -141,7 +141,7 @@ bool node_graph::can_be_carried(listed_geometries listed) {
     };
     if (listed.empty() || !std::ranges::all_of(listed, keeps_size) || !move_as_one(listed))
         return false;
-    const moved_geometry moved(listed);
+    const moved_geometry moved(with_curves_between(listed));
     const evaluation_mode_scope as_drawn(MODE_DRAWN);
     bool is_possible = true;
     for_each_geometry([&](g_node &geometry) {
