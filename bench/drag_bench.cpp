@@ -1,5 +1,6 @@
 // One step of a drag. It must cost in proportion to what moves, whatever the size of the sketch.
 
+#include "engine/base/angles.h"
 #include "tests/support/large_sketches.h"
 
 #include <benchmark/benchmark.h>
@@ -101,15 +102,7 @@ void drag_step(benchmark::State &state, drawer draw, option_code cache = GRX_OP_
     expect_followed(state, drawing);
 }
 
-/// Selects the last `selected` of every ten geometries, and moves them by one motion.
-void move_selection(benchmark::State &state, int selected) {
-    sketch drawing;
-    floating_outline(drawing, static_cast<int>(state.range(0)));
-    std::vector<g_node *> nodes;
-    int position = 0;
-    for (const geometry &each : drawing.geometries())
-        if (position++ % 10 >= 10 - selected)
-            nodes.push_back(each.handle);
+void move_together(benchmark::State &state, sketch &drawing, const std::vector<g_node *> &nodes) {
     const motion_matrix step = motion({0.1, 0.1});
     const std::vector<const double *> matrices(nodes.size(), step.data());
     drawing.engine().evaluate();
@@ -118,6 +111,39 @@ void move_selection(benchmark::State &state, int selected) {
                                            nullptr, nullptr, GRX_STANDARD_SOLVE);
     if (!drawing.breach_after_solve().empty())
         state.SkipWithError("the move has failed");
+}
+
+/// Selects the last `selected` of every ten geometries.
+void move_selection(benchmark::State &state, int selected) {
+    sketch drawing;
+    floating_outline(drawing, static_cast<int>(state.range(0)));
+    std::vector<g_node *> nodes;
+    int position = 0;
+    for (const geometry &each : drawing.geometries())
+        if (position++ % 10 >= 10 - selected)
+            nodes.push_back(each.handle);
+    move_together(state, drawing, nodes);
+}
+
+/// Of a closed outline whose sides have given lengths.
+void move_corners(benchmark::State &state) {
+    sketch drawing;
+    const int count = static_cast<int>(state.range(0)) / 2;
+    std::vector<geometry *> corners;
+    std::vector<g_node *> nodes;
+    for (int i = 0; i < count; ++i) {
+        const double angle = full_turn * i / count;
+        corners.push_back(&drawing.point({count * std::cos(angle), count * std::sin(angle)}));
+        nodes.push_back(corners.back()->handle);
+    }
+    for (int i = 0; i < count; ++i) {
+        geometry &from = *corners[i], &to = *corners[(i + 1) % count];
+        geometry &side = drawing.line(from.position, to.position - from.position);
+        drawing.add(GRX_COINCIDENT, {&side, &from});
+        drawing.add(GRX_COINCIDENT, {&side, &to});
+        tie(drawing, from, to);
+    }
+    move_together(state, drawing, nodes);
 }
 
 void sizes(benchmark::internal::Benchmark *run) {
@@ -135,6 +161,7 @@ BENCHMARK_CAPTURE(first_drag_step, all, all)->Apply(sizes);
 BENCHMARK_CAPTURE(first_drag_step, floating_outline, floating_outline)->Apply(sizes);
 BENCHMARK_CAPTURE(move_selection, half, 5)->Apply(sizes);
 BENCHMARK_CAPTURE(move_selection, all, 10)->Apply(sizes);
+BENCHMARK(move_corners)->Apply(sizes);
 
 } // namespace
 } // namespace sketch_solver::test
