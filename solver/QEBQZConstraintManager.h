@@ -126,6 +126,12 @@ public:
 private:
     using node_array = std::vector<sketch_solver::g_node *>;
 
+    /// A call of `SwapChirality`.
+    struct chirality_swap {
+        QEBQZConstraintH constraint;
+        QEBQZGeometryH side;
+    };
+
     /// What `SetGroup` has prepared. It holds handles, not nodes, so a member may be erased during the drag.
     struct drag_group {
         QEBListValQEBQZGeometryH members;
@@ -180,6 +186,7 @@ private:
     /// Of those that are alive and have one.
     static node_array NodesOf(const QEBListValQEBQZGeometryH &geometries);
     void Solve(const node_array &listed, bool again, sketch_solver::solve_mode mode);
+    sketch_solver::chirality_result RequestSwap(const chirality_swap &wanted);
     /// Moves what may move, and solves from there.
     void SolveFrom(const std::vector<sketch_solver::moved_geometry> &moves, sketch_solver::solve_mode mode);
     /// Tells the engine what has been redrawn since the last run. It takes what is marked for all that has
@@ -235,8 +242,8 @@ private:
     std::vector<QEBQZElementH> _refusers;
     /// Geometry with a newer stamp has been redrawn since the engine last left it.
     unsigned long _left_at = 0;
-    /// The next solve is to swap something.
-    bool _swaps = false;
+    /// What the next solve is to swap.
+    std::vector<chirality_swap> _swaps;
     /// The answer of the last solve, which stands for as long as the sketch does not change.
     HRESULT _verdict = S_OK;
     sketch_solver::procedural_curves _procedural_curves;

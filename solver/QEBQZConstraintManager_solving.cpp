@@ -77,9 +77,9 @@ auto QEBQZConstraintManager::NodesOf(const QEBListValQEBQZGeometryH &geometries)
 }
 
 void QEBQZConstraintManager::Solve(const node_array &listed, bool again, solve_mode mode) {
+    const std::vector<chirality_swap> swaps = std::exchange(_swaps, {});
     turned_sides sides;
-    // What is undone below would not be swapped again.
-    if (!std::exchange(_swaps, false) && mode == GRX_MINIMUM_MOVE_SOLVE)
+    if (mode == GRX_MINIMUM_MOVE_SOLVE)
         sides.note_directions(_model);
     const int count = static_cast<int>(listed.size());
     if (again) {
@@ -88,14 +88,19 @@ void QEBQZConstraintManager::Solve(const node_array &listed, bool again, solve_m
     } else {
         _engine->evaluate(count, listed.data(), mode);
     }
-    if (sides.find()) {
+    if (!sides.find())
+        return;
+    // A swap turns sides as well, and only leaves them too short where something else has turned them.
+    if (swaps.empty()) {
         Undo();
         SolveFrom(sides.moves(), mode);
-        // What else holds the ends may leave no room for such a side. Then what is loose has to move along.
-        if (sides.have_shrunk()) {
-            Undo();
-            _engine->re_evaluate(0, nullptr, true, GRX_STANDARD_SOLVE);
-        }
+    }
+    // What else holds the ends may leave no room for such a side. Then what is loose has to move along.
+    if (sides.have_shrunk()) {
+        Undo();
+        for (const chirality_swap &undone : swaps)
+            RequestSwap(undone);
+        _engine->re_evaluate(0, nullptr, true, GRX_STANDARD_SOLVE);
     }
 }
 
@@ -302,6 +307,13 @@ HRESULT QEBQZConstraintManager::Modify(const QEBQZConstraintH &constraint, const
     });
 }
 
+chirality_result QEBQZConstraintManager::RequestSwap(const chirality_swap &wanted) {
+    if (!is_live(wanted.constraint) || !wanted.constraint->GetNode())
+        return GRX_CHIRALITY_UNKNOWN;
+    g_node *side = is_live(wanted.side) ? node_of<g_node>(*wanted.side.Get()) : nullptr;
+    return _engine->change_chirality(node_of<d_node>(*wanted.constraint.Get()), side, nullptr);
+}
+
 HRESULT QEBQZConstraintManager::SwapChirality(const QEBQZConstraintH &constraint,
                                               const QEBQZGeometryH &geometry) {
     const bool joins_two =
@@ -309,13 +321,11 @@ HRESULT QEBQZConstraintManager::SwapChirality(const QEBQZConstraintH &constraint
     if (!IsOpen() || !joins_two || !Holds(constraint) || ListsStranger({geometry}))
         return E_INVALIDARG;
 
-    return Run([this, constraint, geometry] {
+    return Run([this, wanted = chirality_swap{constraint, geometry}] {
         _model->MarkForRebuild();
-        d_node *dimension = node_of<d_node>(*constraint.Get());
-        g_node *side = is_live(geometry) ? node_of<g_node>(*geometry.Get()) : nullptr;
-        const chirality_result answer =
-            dimension ? _engine->change_chirality(dimension, side, nullptr) : GRX_CHIRALITY_UNKNOWN;
-        _swaps = _swaps || answer != GRX_CHIRALITY_NO_CHANGE;
+        const chirality_result answer = RequestSwap(wanted);
+        if (answer != GRX_CHIRALITY_NO_CHANGE)
+            _swaps.push_back(wanted);
         switch (answer) {
         case GRX_CHIRALITY_UNKNOWN:
             return S_FALSE;

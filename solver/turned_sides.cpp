@@ -1,6 +1,7 @@
 #include "solver/turned_sides.h"
 
 #include "host/math_values.h"
+#include "model/QEBQZCurveBd.h"
 #include "solver/QEBQZConstraint.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/QEBQZConstraintManager.h"
@@ -33,18 +34,20 @@ bool turned_sides::find() {
         if (begin.IsNull() || end.IsNull())
             continue;
         const QEBQZCartesianPointH first = begin->GetElem2(), second = end->GetElem2();
-        _sides.push_back({curve, angle, {first, second}, {first->GetPoint(), second->GetPoint()}});
+        // The curve has moved as a whole. Its ends follow only later.
+        const QEBQZCurveBd &moved = as<QEBQZCurveBd>(curve);
+        const double drawn_length = moved.GetBegin().DistanceTo(moved.GetEnd());
+        _sides.push_back(
+            {curve, angle, drawn_length, {first, second}, {first->GetPoint(), second->GetPoint()}});
     }
     return !_sides.empty();
 }
 
 std::vector<moved_geometry> turned_sides::moves() {
     std::unordered_map<const QEBQZElement *, std::vector<const side *>> sides_at;
-    for (side &own : _sides) {
-        own.drawn_length = own.ends[0]->GetPoint().DistanceTo(own.ends[1]->GetPoint());
+    for (const side &own : _sides)
         for (const QEBQZCartesianPointH &end : own.ends)
             sides_at[end.Get()].push_back(&own);
-    }
 
     std::vector<moved_geometry> moves;
     std::unordered_set<const side *> turned;
@@ -92,7 +95,7 @@ std::vector<moved_geometry> turned_sides::moves() {
 }
 
 bool turned_sides::have_shrunk() const {
-    constexpr double least_share = 0.1;
+    constexpr double least_share = 0.5;
     return std::ranges::any_of(_sides, [](const side &own) {
         return own.ends[0]->GetPoint().DistanceTo(own.ends[1]->GetPoint()) < least_share * own.drawn_length;
     });

@@ -23,16 +23,16 @@ public:
     bool find();
     /// To be called once all is back where it was drawn. Turns each side as it was drawn.
     std::vector<moved_geometry> moves();
-    /// Whether one has hardly any length left after all.
+    /// Whether one has lost most of its length after all.
     bool have_shrunk() const;
 
 private:
     struct side {
         QEBQZGeometryH curve;
         double angle;
+        double drawn_length;
         std::array<QEBQZCartesianPointH, 2> ends;
         std::array<QEBQZMathPoint, 2> solved;
-        double drawn_length = 0.0;
     };
 
     std::vector<std::pair<QEBQZGeometryH, QEBQZMathVector>> _drawn;

@@ -162,9 +162,11 @@ TEST_F(moving, keeps_the_length_of_a_segment_that_turns_after_a_refused_swap) {
 TEST_F(triangle, is_swapped_although_a_line_elsewhere_has_to_turn) {
     ASSERT_EQ(solve(), S_OK);
     ASSERT_EQ(editor().SwapChirality(from_left, {}), S_OK);
-    relate(Parallelism, side(point(20, 0), point(30, 0)), vertical());
+    const auto turned = side(point(20, 0), point(30, 0));
+    relate(Parallelism, turned, vertical());
     EXPECT_EQ(editor().Evaluate({}, 0, MinimumMove), S_OK);
     EXPECT_TRUE(is_at(apex, 4, -3));
+    EXPECT_NEAR(turned->GetBegin().DistanceTo(turned->GetEnd()), 10, 1e-6);
 }
 
 TEST_F(moving, moves_little_although_something_elsewhere_cannot_turn) {
