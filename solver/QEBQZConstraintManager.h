@@ -242,7 +242,7 @@ private:
     std::vector<QEBQZElementH> _refusers;
     /// Geometry with a newer stamp has been redrawn since the engine last left it.
     unsigned long _left_at = 0;
-    /// What the next solve is to swap.
+    /// What the next solve, move or drag is to swap. Forgotten once its results are read.
     std::vector<chirality_swap> _swaps;
     /// The answer of the last solve, which stands for as long as the sketch does not change.
     HRESULT _verdict = S_OK;

@@ -77,7 +77,6 @@ auto QEBQZConstraintManager::NodesOf(const QEBListValQEBQZGeometryH &geometries)
 }
 
 void QEBQZConstraintManager::Solve(const node_array &listed, bool again, solve_mode mode) {
-    const std::vector<chirality_swap> swaps = std::exchange(_swaps, {});
     turned_sides sides;
     if (mode == GRX_MINIMUM_MOVE_SOLVE)
         sides.note_directions(_model);
@@ -91,14 +90,14 @@ void QEBQZConstraintManager::Solve(const node_array &listed, bool again, solve_m
     if (!sides.find())
         return;
     // A swap turns sides as well, and only leaves them too short where something else has turned them.
-    if (swaps.empty()) {
+    if (_swaps.empty()) {
         Undo();
         SolveFrom(sides.moves(), mode);
     }
     // What else holds the ends may leave no room for such a side. Then what is loose has to move along.
     if (sides.have_shrunk()) {
         Undo();
-        for (const chirality_swap &undone : swaps)
+        for (const chirality_swap &undone : _swaps)
             RequestSwap(undone);
         _engine->re_evaluate(0, nullptr, true, GRX_STANDARD_SOLVE);
     }
@@ -181,6 +180,7 @@ bool QEBQZConstraintManager::FollowGeometry() {
 }
 
 HRESULT QEBQZConstraintManager::ReadResults(result_reading reading, bool &undone) {
+    _swaps.clear();
     std::vector<QEBQZElementH> refusers = std::exchange(_refusers, {});
     bool limits_follow = false;
     if (refusers.empty()) {

@@ -169,6 +169,18 @@ TEST_F(triangle, is_swapped_although_a_line_elsewhere_has_to_turn) {
     EXPECT_NEAR(turned->GetBegin().DistanceTo(turned->GetEnd()), 10, 1e-6);
 }
 
+TEST_F(triangle, stays_swapped_when_a_line_turns_after_a_move) {
+    const auto turned = side(point(20, 0), point(30, 0));
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(editor().SwapChirality(from_left, {}), S_OK);
+    QEBQZMathTransformation motion(QEBQZMathVector(5, 5));
+    ASSERT_EQ(editor().Transform({turned}, &motion, nullptr, nullptr, Standard, 0), S_OK);
+    ASSERT_TRUE(is_at(apex, 4, -3));
+    relate(Parallelism, turned, vertical());
+    EXPECT_EQ(editor().Evaluate({}, 0, MinimumMove), S_OK);
+    EXPECT_TRUE(is_at(apex, 4, -3));
+}
+
 TEST_F(moving, moves_little_although_something_elsewhere_cannot_turn) {
     const QEBQZLineBdH level = line({200, 0}, {210, 0}), upright = line({200, 0}, {200, 10});
     relate(Reference, level);
