@@ -221,11 +221,7 @@ TEST_F(constraint, mid_point_has_one_companion_for_as_long_as_it_has_a_node) {
 TEST_F(constraint, mid_point_that_cannot_come_to_its_line_leaves_the_ends_alone) {
     const auto start = point(0, 0), end = point(8, 0), on_line = point(3, 0), off_line = point(3, 5);
     const auto bar = side(start, end);
-    QEBQZSetH body;
-    body.Create(model);
-    for (const QEBQZGeometryH &member :
-         {QEBQZGeometryH(bar), QEBQZGeometryH(on_line), QEBQZGeometryH(off_line)})
-        body->AddGeometry(member);
+    rigid_set({bar, on_line, off_line});
     const auto halving = relate(MidPoint, bar, off_line);
     EXPECT_EQ(solve(), S_FALSE);
     EXPECT_EQ(halving->GetDiagnostic(), NotConsistent);

@@ -676,10 +676,7 @@ TEST_F(deduction, moves_a_rigid_set_as_one) {
     for (const double apart : {40.0, 39.9}) {
         const double y = 1000 * (40 - apart);
         const QEBQZCircleBdH left = circle(0.1, y + 0.05, 5), right = circle(40.1, y + 0.05, 5);
-        QEBQZSetH flange;
-        flange.Create(model);
-        flange->AddGeometry(left);
-        flange->AddGeometry(right);
+        rigid_set({left, right});
         const QEBQZCircleBdH below_left = circle(0, y, 3), below_right = circle(apart, y, 3);
         relate(Reference, below_left);
         relate(Reference, below_right);
@@ -695,9 +692,7 @@ TEST_F(deduction, moves_a_rigid_set_as_one) {
 
 TEST_F(deduction, relates_the_members_of_a_set_that_is_not_active) {
     const QEBQZLineBdH rail = line({0, 0}, {40, 0.1});
-    QEBQZSetH loose;
-    loose.Create(model);
-    loose->AddGeometry(rail);
+    const QEBQZSetH loose = rigid_set({rail});
     loose->SetUpdateNodes(0);
     QEBListValQEBQZGeometryH drawn{rail};
     EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance,
@@ -708,10 +703,7 @@ TEST_F(deduction, relates_the_members_of_a_set_that_is_not_active) {
 
 TEST_F(deduction, bends_no_set_whose_lines_are_nearly_level_and_upright) {
     const QEBQZLineBdH lower = line({0, 0}, {40, 0.4}), upright = line({60, 0}, {60, 40});
-    QEBQZSetH frame;
-    frame.Create(model);
-    frame->AddGeometry(lower);
-    frame->AddGeometry(upright);
+    rigid_set({lower, upright});
     QEBListValQEBQZGeometryH drawn{lower, upright};
     EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance,
                                          DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
@@ -776,10 +768,7 @@ TEST_F(deduction, levels_a_line_after_another_has_been_set_upright) {
 TEST_F(deduction, lays_a_set_on_its_mirror_line) {
     for (const double lean : {0.0, 0.05}) {
         const QEBQZLineBdH left = line({-20, 0}, {-20, 30}), right = line({20.1 + lean, 0}, {20.1, 30});
-        QEBQZSetH frame;
-        frame.Create(model);
-        frame->AddGeometry(left);
-        frame->AddGeometry(right);
+        rigid_set({left, right});
         QEBListValQEBQZGeometryH drawn{left, right};
         EXPECT_EQ(
             editor().DeduceConstraints({}, {vertical()}, drawn, &tolerance, &angular_tolerance, DEDUCE_PAIRS),
@@ -809,10 +798,7 @@ TEST_F(deduction, finds_the_mirror_line_of_two_sets_with_open_corners) {
 
 TEST_F(deduction, levels_a_set_beside_the_axis) {
     const QEBQZLineBdH lower = line({0, 0}, {40, 0.36}), upright = line({60, 0}, {59.64, 40});
-    QEBQZSetH frame;
-    frame.Create(model);
-    frame->AddGeometry(lower);
-    frame->AddGeometry(upright);
+    rigid_set({lower, upright});
     QEBListValQEBQZGeometryH drawn{lower, upright};
     for (int times = 0; times < 2; ++times) {
         EXPECT_EQ(editor().DeduceConstraints({model->GetAbsoluteAxis()}, {}, drawn, &tolerance,
@@ -829,10 +815,7 @@ TEST_F(deduction, keeps_a_wheel_in_its_place_in_a_channel_that_narrows) {
     relate(Reference, floor);
     relate(Reference, lid);
     const QEBQZCircleBdH rim = circle(20, 10.04, 10), hub = circle(20, 10.04, 4);
-    QEBQZSetH wheel;
-    wheel.Create(model);
-    wheel->AddGeometry(rim);
-    wheel->AddGeometry(hub);
+    rigid_set({rim, hub});
     QEBListValQEBQZGeometryH drawn{rim, hub};
     EXPECT_EQ(
         editor().DeduceConstraints({floor, lid}, {}, drawn, &tolerance, &angular_tolerance, DEDUCE_PAIRS),
@@ -888,11 +871,8 @@ TEST_F(deduction, joins_the_curves_of_a_set_only_where_they_can_meet) {
     const QEBQZLineBdH base = line({0, 0.05}, {40, 0}), wall = line({0.04, -0.03}, {0, 30});
     const QEBQZCircleBdH bend = circle(40, 10, 10);
     bend->Create({40.03, 9.96}, 10, -QEBPIBY2, 0, {1, 0});
-    QEBQZSetH profile;
-    profile.Create(model);
     QEBListValQEBQZGeometryH drawn{base, wall, bend};
-    for (const QEBQZGeometryH &member : drawn)
-        profile->AddGeometry(member);
+    rigid_set(drawn);
     EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance, DEDUCE_LIMITS), S_OK);
     EXPECT_EQ(drawn.Size(), 3 + 5);
     EXPECT_EQ(solve(), S_OK);
@@ -909,11 +889,8 @@ TEST_F(deduction, leaves_the_open_ends_of_a_slanting_slot) {
     const QEBQZLineBdH lower = line(at(0, 0.05), at(40.03, 0.02)), upper = line(at(39.98, 19.96), at(0, 20));
     const QEBQZCircleBdH bend = circle(40, 10, 10);
     bend->Create(at(40, 10), 10, turn - QEBPIBY2, turn + QEBPIBY2, {1, 0});
-    QEBQZSetH slot;
-    slot.Create(model);
     QEBListValQEBQZGeometryH drawn{lower, upper, bend};
-    for (const QEBQZGeometryH &member : drawn)
-        slot->AddGeometry(member);
+    rigid_set(drawn);
     EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance,
                                          DEDUCE_LIMITS | DEDUCE_PAIRS),
               S_OK);
@@ -963,10 +940,7 @@ TEST_F(deduction, turns_no_fixed_set_that_lies_beside_an_ellipse) {
     oval->Create({25, 15}, 25, 15, {1, -0.002});
     const QEBQZLineBdH wall = line({50, 30}, {50.04, 0}), floor = line({50.04, 0}, {100, 0.07});
     relate(Reference, wall);
-    QEBQZSetH frame;
-    frame.Create(model);
-    frame->AddGeometry(wall);
-    frame->AddGeometry(floor);
+    rigid_set({wall, floor});
     EXPECT_EQ(solve(), S_OK);
     QEBListValQEBQZGeometryH drawn{oval, line({0, 0}, {50, -0.1}), floor, wall};
     EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance,

@@ -5,6 +5,7 @@
 #include "model/QEBQZCircleBd.h"
 #include "model/QEBQZMathTransformation.h"
 #include "model/QEBQZModel.h"
+#include "model/QEBQZSet.h"
 #include "solver/QEBQZConstraintAnalysis.h"
 #include "solver/QEBQZConstraintFactory.h"
 #include "solver/QEBQZConstraintIterator.h"
@@ -78,6 +79,13 @@ protected:
         relate(RelimitBegin, curve, begin);
         relate(RelimitEnd, curve, end);
         return curve;
+    }
+    QEBQZSetH rigid_set(const QEBListValQEBQZGeometryH &members) {
+        QEBQZSetH made;
+        made.Create(model);
+        for (const QEBQZGeometryH &member : members)
+            made->AddGeometry(member);
+        return made;
     }
 
     QEBQZLineBdH horizontal() const { return QEBQZAxisH(model->GetAbsoluteAxis())->GetHorizontal(); }

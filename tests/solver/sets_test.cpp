@@ -184,10 +184,7 @@ TEST_F(host_set, can_lie_in_a_section) {
 
 TEST_F(host_sketch, a_set_goes_along_with_its_lines) {
     const QEBQZLineBdH loose = line({0, 0}, {0, 10}), tied = side(point(5, 0), point(15, 0));
-    QEBQZSetH set;
-    set.Create(model);
-    set->AddGeometry(loose);
-    set->AddGeometry(tied);
+    rigid_set({loose, tied});
     ASSERT_EQ(solve(), S_OK);
     QEBQZMathPoint corner(0, 0);
     for (const QEBListValQEBQZGeometryH &dragged :
@@ -210,10 +207,7 @@ TEST_F(host_sketch, nearly_parallel_edges_do_not_carry_their_set_away) {
                        top = line({0, 10}, {40, 12});
     relate(Reference, ground);
     relate(Coincidence, bottom, ground);
-    QEBQZSetH set;
-    set.Create(model);
-    set->AddGeometry(bottom);
-    set->AddGeometry(top);
+    const QEBQZSetH set = rigid_set({bottom, top});
     ASSERT_EQ(solve(), S_OK);
     for (const QEBQZGeometryH &dragged : std::vector<QEBQZGeometryH>{bottom, top, set}) {
         const double before = top->GetBegin().GetX();
@@ -230,10 +224,7 @@ TEST_F(host_sketch, a_lever_with_one_hole_turns_whatever_of_it_is_dragged) {
     relate(Reference, hinge);
     relate(Coincidence, hinge, edge);
     relate(Coincidence, hinge, back);
-    QEBQZSetH lever;
-    lever.Create(model);
-    for (const QEBQZGeometryH &member : std::vector<QEBQZGeometryH>{edge, back, hole})
-        lever->AddGeometry(member);
+    const QEBQZSetH lever = rigid_set({edge, back, hole});
     ASSERT_EQ(solve(), S_OK);
     for (const QEBQZGeometryH &dragged : std::vector<QEBQZGeometryH>{lever, edge, hole}) {
         const double before = edge->GetEnd().GetY();
@@ -249,10 +240,7 @@ TEST_F(host_sketch, a_plate_follows_the_edge_by_which_it_is_dragged) {
     const QEBQZCartesianPointH nail = point(0, 0);
     relate(Reference, nail);
     relate(Coincidence, nail, edge);
-    QEBQZSetH plate;
-    plate.Create(model);
-    plate->AddGeometry(edge);
-    plate->AddGeometry(back);
+    rigid_set({edge, back});
     ASSERT_EQ(solve(), S_OK);
     for (const QEBQZLineBdH &dragged : {edge, back}) {
         const auto middle = [&dragged] {
@@ -304,10 +292,7 @@ TEST_F(host_sketch, an_arc_turns_with_its_set) {
     const QEBQZCartesianPointH tip = point(50, 10), anchor = point(0, -30);
     relate(Reference, anchor);
     relate(Distance, anchor, tip);
-    QEBQZSetH set;
-    set.Create(model);
-    set->AddGeometry(arc);
-    set->AddGeometry(tip);
+    rigid_set({arc, tip});
     ASSERT_EQ(solve(), S_OK);
     const double gap = arc->GetBegin().DistanceTo(tip->GetPoint());
     ASSERT_EQ(editor().SetGroup({arc}, 0), S_OK);
@@ -318,10 +303,7 @@ TEST_F(host_sketch, an_arc_turns_with_its_set) {
 TEST_F(host_sketch, a_line_moves_with_its_set_until_it_is_taken_out) {
     const QEBQZLineBdH upright = line({0, 0}, {0, 10});
     const QEBQZCartesianPointH beside = point(5, 5);
-    QEBQZSetH set;
-    set.Create(model);
-    set->AddGeometry(upright);
-    set->AddGeometry(beside);
+    const QEBQZSetH set = rigid_set({upright, beside});
     dimension(Distance, 15, beside, point(20, 5));
     ASSERT_EQ(solve(), S_OK);
     QEBQZMathTransformation motion(QEBQZMathVector(2, 3));
@@ -395,11 +377,7 @@ TEST_F(host_sketch, centres_a_set_by_two_of_its_points_without_turning_it_over) 
                                        top = point(beside, floor + 15);
             const QEBQZCircleBdH left_hole = circle(beside - 12, floor, 3),
                                  right_hole = circle(beside + 12, floor, 3);
-            QEBQZSetH plate;
-            plate.Create(model);
-            for (const QEBQZGeometryH &member :
-                 std::vector<QEBQZGeometryH>{left, right, top, left_hole, right_hole})
-                plate->AddGeometry(member);
+            rigid_set({left, right, top, left_hole, right_hole});
             for (const auto &[one, other] :
                  {std::pair<QEBQZElementH, QEBQZElementH>(left, right),
                   std::pair<QEBQZElementH, QEBQZElementH>(right_hole, left_hole)}) {
@@ -419,10 +397,7 @@ TEST_F(host_sketch, lays_a_set_on_the_axes_by_a_corner_that_is_rounded_by_hand) 
         const QEBQZLineBdH edge = line({0, 0}, {50, 0});
         const QEBQZCircleBdH rounding = arc({lean, 10}, corner, point(10, 10)),
                              foot = arc({6, -8}, corner, point(-4, -8));
-        QEBQZSetH profile;
-        profile.Create(model);
-        for (const QEBQZGeometryH &member : std::vector<QEBQZGeometryH>{edge, rounding, foot})
-            profile->AddGeometry(member);
+        rigid_set({edge, rounding, foot});
         relate(RelimitBegin, edge, corner);
         relate(Coincidence, edge, horizontal());
         relate(Coincidence, corner, vertical());
