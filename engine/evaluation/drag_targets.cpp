@@ -69,7 +69,7 @@ std::vector<listed_geometry> with_curves_between(listed_geometries listed) {
         if (!point->is_point())
             continue;
         for (const d_node *tie : point->enquire_d_nodes()) {
-            g_node *curve = tie->end_node_1 == point ? tie->end_node_2 : tie->end_node_1;
+            g_node *curve = tie->opposite(*point);
             const bool is_led =
                 tie->type == GRX_CONCENTRIC ||
                 (tie->type == GRX_COINCIDENT && first_points.emplace(curve, point).first->second != point);

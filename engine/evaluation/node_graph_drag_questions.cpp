@@ -100,8 +100,7 @@ private:
 bool ends_rounding(const g_node &point) {
     const std::vector<d_node *> ties = point.enquire_d_nodes();
     return ties.size() > 1 && std::ranges::any_of(ties, [&point](const d_node *tie) {
-               const g_node &curve = tie->end_node_1 == &point ? *tie->end_node_2 : *tie->end_node_1;
-               return tie->type == GRX_COINCIDENT && curve.is_circle_kind();
+               return tie->type == GRX_COINCIDENT && tie->opposite(point)->is_circle_kind();
            });
 }
 
@@ -116,8 +115,7 @@ bool takes_points_along(listed_geometries listed) {
         const g_node &curve = *entry.geometry;
         int leading = 0, following = 0, roundings = 0;
         for (const d_node *dimension : curve.enquire_d_nodes()) {
-            const g_node *point =
-                dimension->end_node_1 == &curve ? dimension->end_node_2 : dimension->end_node_1;
+            const g_node *point = dimension->opposite(curve);
             if (dimension->type != GRX_COINCIDENT || !point->is_point())
                 continue;
             if (dragged.contains(point)) {

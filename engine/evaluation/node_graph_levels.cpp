@@ -108,6 +108,13 @@ void refile_untied(node_graph &graph) {
         geometry->move_to_list(&graph.unknown_list);
 }
 
+/// In a drag, what is left over may yet be solved when the dragged geometry is loosened.
+plan_effort effort_before_loosening(listed_geometries dragged) {
+    if (dragged.empty())
+        return plan_effort::analysing;
+    return dragged.size() > most_held_geometries ? plan_effort::quick : plan_effort::thorough;
+}
+
 } // namespace
 
 bool node_graph::distribute(listed_geometries listed) {
@@ -131,10 +138,7 @@ bool node_graph::distribute(listed_geometries listed) {
             return false;
         refile_untied(*this);
     }
-    // In a drag, what is left over may yet be solved when the dragged geometry is loosened.
-    if (!partition_levels(!is_dragging() || listed.empty()       ? plan_effort::analysing
-                          : listed.size() > most_held_geometries ? plan_effort::quick
-                                                                 : plan_effort::thorough))
+    if (!partition_levels(effort_before_loosening(is_dragging() ? listed : listed_geometries())))
         return false;
     for (g_node *geometry : nudged)
         take_back_motion(*geometry);

@@ -111,6 +111,8 @@ public:
 
     g_node *end_node_1;
     g_node *end_node_2;
+    /// Of these two, the one that is not `end`.
+    g_node *opposite(const g_node &end) const { return end_node_1 == &end ? end_node_2 : end_node_1; }
 
     /// The connection that took over from this one in the running evaluation, if any.
     d_node *replaced_by = nullptr;
