@@ -186,6 +186,12 @@ private:
     /// Of those that are alive and have one.
     static node_array NodesOf(const QEBListValQEBQZGeometryH &geometries);
     void Solve(const node_array &listed, bool again, sketch_solver::solve_mode mode);
+    /// In the mode of minimum moves. Where that fails or distorts the sketch, other ways are tried, and the
+    /// one that does least harm is taken.
+    void SolveNearby(const std::function<void()> &solve_as_asked);
+    /// The geometries that the engine or the model has failed to place and that had not failed before. No
+    /// notice is sent.
+    int CountFailed() const;
     sketch_solver::chirality_result RequestSwap(const chirality_swap &wanted);
     /// Moves what may move, and solves from there.
     void SolveFrom(const std::vector<sketch_solver::moved_geometry> &moves, sketch_solver::solve_mode mode);

@@ -3,6 +3,7 @@
 #include "solver/QEBQZConstraintManager.h"
 
 #include "model/QEBQZGeometry.h"
+#include "model/geometry_diagnostic.h"
 #include "solver/QEBQZConstraint.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/engine_nodes.h"
@@ -20,9 +21,8 @@ namespace {
 /// From this engine version on, an over-defined sketch is not tried again in relaxation mode.
 constexpr int selective_retry_version = 1300;
 
-bool has_failed(const QEBQZElement &constraint) {
-    return constraint.GetDiagnostic() == QEB2DCstDiag::OverDefined ||
-           constraint.GetDiagnostic() == QEB2DCstDiag::NotConsistent;
+bool is_failure(QEB2DCstDiag diagnostic) {
+    return diagnostic == QEB2DCstDiag::OverDefined || diagnostic == QEB2DCstDiag::NotConsistent;
 }
 
 bool is_procedural(const QEBQZElementH &curve) {
@@ -77,30 +77,72 @@ auto QEBQZConstraintManager::NodesOf(const QEBListValQEBQZGeometryH &geometries)
 }
 
 void QEBQZConstraintManager::Solve(const node_array &listed, bool again, solve_mode mode) {
-    turned_sides sides;
+    const auto solve_as_asked = [&] {
+        const int count = static_cast<int>(listed.size());
+        if (again) {
+            MarkRedrawn();
+            _engine->re_evaluate(count, listed.data(), true, mode);
+        } else {
+            _engine->evaluate(count, listed.data(), mode);
+        }
+    };
     if (mode == GRX_MINIMUM_MOVE_SOLVE)
-        sides.note_directions(_model);
-    const int count = static_cast<int>(listed.size());
-    if (again) {
-        MarkRedrawn();
-        _engine->re_evaluate(count, listed.data(), true, mode);
-    } else {
-        _engine->evaluate(count, listed.data(), mode);
-    }
-    if (!sides.find())
+        SolveNearby(solve_as_asked);
+    else
+        solve_as_asked();
+}
+
+void QEBQZConstraintManager::SolveNearby(const std::function<void()> &solve_as_asked) {
+    turned_sides sides(_model);
+    const auto is_sound = [&] { return CountFailed() == 0 && sides.are_sound(); };
+    solve_as_asked();
+    // A swap turns sides as well.
+    const bool has_turned = sides.find() && _swaps.empty();
+    if (!(has_turned && sides.have_suffered()) && is_sound())
         return;
-    // A swap turns sides as well, and only leaves them too short where something else has turned them.
-    if (_swaps.empty()) {
-        Undo();
-        SolveFrom(sides.moves(), mode);
-    }
-    // What else holds the ends may leave no room for such a side. Then what is loose has to move along.
-    if (sides.have_shrunk()) {
+
+    struct attempt {
+        std::function<void()> solve;
+        std::pair<int, double> harm;
+    };
+    std::vector<attempt> attempts;
+    const auto note = [&](const std::function<void()> &solve) {
+        attempts.push_back({solve, {CountFailed(), sides.distortion()}});
+    };
+    const auto begin_anew = [this] {
         Undo();
         for (const chirality_swap &undone : _swaps)
             RequestSwap(undone);
-        _engine->re_evaluate(0, nullptr, true, GRX_STANDARD_SOLVE);
+    };
+    note(solve_as_asked);
+    if (has_turned) {
+        const auto solve_turned = [&] { SolveFrom(sides.moves(), GRX_STANDARD_SOLVE); };
+        begin_anew();
+        solve_turned();
+        if (is_sound())
+            return;
+        note(solve_turned);
     }
+    // What else holds the ends may leave no room for such a side. Then what is loose has to move along.
+    const auto solve_all = [this] { _engine->re_evaluate(0, nullptr, true, GRX_STANDARD_SOLVE); };
+    begin_anew();
+    solve_all();
+    note(solve_all);
+
+    const auto best = std::ranges::min_element(attempts, {}, &attempt::harm);
+    if (best != attempts.end() - 1) {
+        begin_anew();
+        best->solve();
+    }
+}
+
+int QEBQZConstraintManager::CountFailed() const {
+    int count = static_cast<int>(_refusers.size());
+    for_each_member(_model, [&](const QEBQZElementH &element) {
+        if (element->HasNode() && !is_constraint(element) && !is_failure(element->GetDiagnostic()))
+            count += is_failure(diagnostic_of(_engine->status_g(node_of<g_node>(*element.Get()))));
+    });
+    return count;
 }
 
 void QEBQZConstraintManager::MarkRedrawn() {
@@ -117,7 +159,7 @@ bool QEBQZConstraintManager::HasFailedConstraint(result_reading reading) {
             return;
         if (reading == READ_DIAGNOSTICS)
             element->UpdateDiagnostic(_engine.get());
-        failed = failed || (has_failed(*element.Get()) && is_constraint(element));
+        failed = failed || (is_failure(element->GetDiagnostic()) && is_constraint(element));
     });
     return failed;
 }

@@ -149,6 +149,85 @@ TEST_F(moving, leaves_a_triangle_its_height_when_a_side_is_made_level) {
     EXPECT_GT(std::abs(left->GetPoint().GetY() - top->GetPoint().GetY()), 10);
 }
 
+TEST_F(moving, brings_a_plate_back_whose_height_is_edited_up_and_down) {
+    const std::vector corners{point(0, 0), point(40, 0), point(40, 25), point(0, 25)};
+    std::vector<QEBQZLineBdH> sides;
+    for (int i = 0; i < 4; ++i)
+        sides.push_back(side(corners[i], corners[(i + 1) % 4]));
+    for (int i = 0; i < 3; ++i)
+        relate(Perpendicularity, sides[i], sides[i + 1]);
+    dimension(Distance, 40, corners[0], corners[1]);
+    const auto height = dimension(Distance, 25, corners[1], corners[2]);
+    ASSERT_EQ(solve(), S_OK);
+    for (const double value : {60.0, 20.0, 25.0}) {
+        EXPECT_EQ(editor().Modify(height, &value, 1, MinimumMove), S_OK);
+        EXPECT_TRUE(is_at(corners[0], 0, 0) && is_at(corners[2], 40, value)) << "for " << value;
+    }
+}
+
+TEST_F(moving, levels_a_line_where_it_begins_although_others_contradict_themselves) {
+    const auto begin = point(0, 0), end = point(40, 2), other = point(100, 0), far = point(130, 0);
+    const auto slope = side(begin, end);
+    side(other, far);
+    dimension(Distance, 30, other, far);
+    dimension(Distance, 35, other, far);
+    ASSERT_EQ(solve(), S_FALSE);
+    relate(Parallelism, slope, horizontal());
+    EXPECT_EQ(editor().Evaluate({}, 0, MinimumMove), S_FALSE);
+    EXPECT_TRUE(is_at(begin, 0, 0) && is_at(end, 40, 0));
+}
+
+TEST_F(moving, bends_a_chain_of_bars_without_stretching_them) {
+    const std::vector joints{point(0, 0), point(25, 3), point(50, 0), point(75, 3)};
+    std::vector<QEBQZLineBdH> bars;
+    for (int i = 0; i < 3; ++i)
+        bars.push_back(side(joints[i], joints[i + 1]));
+    const double length = joints[0]->GetPoint().DistanceTo(joints[1]->GetPoint());
+    dimension(Distance, length, joints[0], joints[1]);
+    const auto bend = dimension(Angle, 2 * std::atan2(3, 25), bars[1], bars[2]);
+    ASSERT_EQ(solve(), S_OK);
+    const double angle = 1.2;
+    EXPECT_EQ(editor().Modify(bend, &angle, 0, MinimumMove), S_OK);
+    for (const QEBQZLineBdH &bar : bars)
+        EXPECT_NEAR(bar->GetBegin().DistanceTo(bar->GetEnd()), length, 1e-3);
+}
+
+TEST_F(moving, turns_a_rigid_plate_where_it_lies) {
+    for (const double slant : {89.0, 89.9, 90.1, 95.0}) {
+        const auto edge = line({20, 10}, {60, 10});
+        const auto hole = circle(30, 20, 3);
+        rigid_set({edge, line({60, 10}, {60, 30}), line({60, 30}, {20, 30}), line({20, 30}, {20, 10}), hole});
+        const double angle = slant * QEBPI / 180;
+        const auto wall = line({70, -30}, {70 + 50 * std::cos(angle), -30 + 50 * std::sin(angle)});
+        relate(Reference, wall);
+        relate(Parallelism, edge, wall);
+        dimension(Distance, 28, hole, vertical());
+        EXPECT_EQ(editor().Evaluate({}, 0, MinimumMove), S_OK);
+        EXPECT_TRUE(is_near(hole->GetCenter(), {30, 20}, 20)) << "at " << slant;
+    }
+}
+
+TEST_F(moving, mends_roughly_drawn_notches_where_they_lie) {
+    const std::vector<QEBQZMathPoint> drawn{{0.6, -0.6}, {9.4, 1},  {11.8, 4.6}, {14.8, 1}, {21, 0.8},
+                                            {27.6, 1.2}, {31, 5.2}, {35, -1.2},  {40.4, -1}};
+    std::vector<QEBQZCartesianPointH> corners;
+    for (const QEBQZMathPoint &place : drawn)
+        corners.push_back(point(place.GetX(), place.GetY()));
+    std::vector<QEBQZLineBdH> sides;
+    for (int i = 0; i < 8; ++i)
+        sides.push_back(side(corners[i], corners[i + 1]));
+    relate(Reference, corners[0]);
+    for (const int notch : {0, 4}) {
+        relate(Parallelism, sides[notch], horizontal());
+        relate(Perpendicularity, sides[notch + 1], sides[notch + 2]);
+        relate(Coincidence, corners[notch + 3], sides[0]);
+    }
+    relate(Parallelism, sides[5], sides[1]);
+    EXPECT_EQ(editor().Evaluate({}, 0, MinimumMove), S_OK);
+    for (int i = 0; i < 9; ++i)
+        EXPECT_TRUE(is_near(corners[i]->GetPoint(), drawn[i], 10)) << "corner " << i;
+}
+
 TEST_F(moving, keeps_the_length_of_a_segment_that_turns_after_a_refused_swap) {
     const auto segment = side(point(10, 5), point(50, 5));
     const auto level = relate(Parallelism, side(point(0, 0), point(60, 0)), horizontal());
@@ -167,6 +246,17 @@ TEST_F(triangle, is_swapped_although_a_line_elsewhere_has_to_turn) {
     EXPECT_EQ(editor().Evaluate({}, 0, MinimumMove), S_OK);
     EXPECT_TRUE(is_at(apex, 4, -3));
     EXPECT_NEAR(turned->GetBegin().DistanceTo(turned->GetEnd()), 10, 1e-6);
+}
+
+TEST_F(triangle, is_swapped_although_a_slope_elsewhere_is_levelled) {
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(editor().SwapChirality(from_left, {}), S_OK);
+    const auto first = point(20, 0), second = point(30, 0), third = point(26, 8);
+    side(first, second);
+    relate(Parallelism, side(second, third), horizontal());
+    side(third, first);
+    EXPECT_EQ(editor().Evaluate({}, 0, MinimumMove), S_OK);
+    EXPECT_TRUE(is_at(apex, 4, -3));
 }
 
 TEST_F(triangle, stays_swapped_when_a_line_turns_after_a_move) {
