@@ -33,6 +33,34 @@ double point_nudge_limit(g_node &geometry, const transform &motion) {
     return 0.99 * length > allowed ? allowed / length : 1.0;
 }
 
+/// What is listed, and what goes where that does: the points where two listed curves meet, or the curves
+/// through two listed points or about one.
+std::vector<listed_geometry> with_geometry_between(listed_geometries listed, bool finds_points) {
+    std::vector<listed_geometry> moved(listed.begin(), listed.end());
+    visited_set<g_node> known;
+    for (const listed_geometry &entry : listed)
+        known.insert(entry.geometry);
+    std::unordered_map<const g_node *, const g_node *> first_guides;
+    for (listed_geometry entry : listed) {
+        const g_node *guide = entry.geometry;
+        if (guide->is_point() == finds_points || !keeps_size(entry))
+            continue;
+        for (const d_node *tie : guide->enquire_d_nodes()) {
+            g_node *led = tie->opposite(*guide);
+            const bool is_sought =
+                finds_points ? led->is_point() : led->is_kind(GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE);
+            const bool is_led =
+                (tie->type == GRX_CONCENTRIC && !finds_points) ||
+                (tie->type == GRX_COINCIDENT && first_guides.emplace(led, guide).first->second != guide);
+            if (is_sought && is_led && !led->is_held() && known.insert(led)) {
+                entry.geometry = led;
+                moved.push_back(entry);
+            }
+        }
+    }
+    return moved;
+}
+
 } // namespace
 
 drag_target nudged_target(const listed_geometry &entry, double step, double sense) {
@@ -51,6 +79,10 @@ void apply_target(const listed_geometry &entry, const drag_target &target) {
     entry.geometry->apply_drag(entry.type, target.motion, target.radius, true);
 }
 
+bool keeps_size(const listed_geometry &entry) {
+    return moves_by_transform(entry.type) && !changes_radius(entry.type);
+}
+
 bool move_as_one(listed_geometries listed) {
     const auto differ = [](const listed_geometry &one, const listed_geometry &next) {
         return one.motion() != next.motion();
@@ -59,28 +91,12 @@ bool move_as_one(listed_geometries listed) {
 }
 
 std::vector<listed_geometry> with_curves_between(listed_geometries listed) {
-    std::vector<listed_geometry> moved(listed.begin(), listed.end());
-    visited_set<g_node> known;
-    for (const listed_geometry &entry : listed)
-        known.insert(entry.geometry);
-    std::unordered_map<const g_node *, const g_node *> first_points;
-    for (listed_geometry entry : listed) {
-        const g_node *point = entry.geometry;
-        if (!point->is_point())
-            continue;
-        for (const d_node *tie : point->enquire_d_nodes()) {
-            g_node *curve = tie->opposite(*point);
-            const bool is_led =
-                tie->type == GRX_CONCENTRIC ||
-                (tie->type == GRX_COINCIDENT && first_points.emplace(curve, point).first->second != point);
-            if (is_led && curve->is_kind(GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE) && !curve->is_held() &&
-                known.insert(curve)) {
-                entry.geometry = curve;
-                moved.push_back(entry);
-            }
-        }
-    }
-    return moved;
+    return with_geometry_between(listed, false);
+}
+
+std::vector<listed_geometry> with_points_between(listed_geometries listed) {
+    return move_as_one(listed) ? with_geometry_between(listed, true)
+                               : std::vector<listed_geometry>(listed.begin(), listed.end());
 }
 
 bool has_place_to_pull(const listed_geometry &entry) {

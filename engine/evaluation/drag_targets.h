@@ -15,11 +15,16 @@ struct drag_target {
 drag_target nudged_target(const listed_geometry &entry, double step, double sense);
 void apply_target(const listed_geometry &entry, const drag_target &target);
 
+/// Whether the geometry is only to move.
+bool keeps_size(const listed_geometry &entry);
 /// Whether one motion is asked of all.
 bool move_as_one(listed_geometries listed);
 
 /// What is listed, and the curves that go where listed points go: their centres, or two points on them.
 std::vector<listed_geometry> with_curves_between(listed_geometries listed);
+/// What is listed, and the points where listed curves meet, if all goes by one motion: no point of a line can
+/// be pulled.
+std::vector<listed_geometry> with_points_between(listed_geometries listed);
 
 /// Only the drag itself moves what is held, and no point of a free-form curve can be pulled but its ends.
 bool has_place_to_pull(const listed_geometry &entry);

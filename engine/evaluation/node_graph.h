@@ -477,8 +477,7 @@ private:
     void distribute_drag(listed_geometries listed);
     bool loosen(listed_geometries listed, plan_effort effort, bool is_first = false);
     /// A step that cannot be made is taken back.
-    drag_ending make_drag_step(listed_geometries listed, const drag_settings &settings, bool continues,
-                               report_basis basis);
+    drag_ending make_drag_step(listed_geometries listed, bool continues, report_basis basis);
     bool continues_drag(listed_geometries listed, const drag_settings &settings) const;
     report_basis resume_drag();
     /// With `past` it is made where the drag began.

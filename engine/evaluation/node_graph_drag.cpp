@@ -85,13 +85,10 @@ drag_outcome node_graph::dynamic_evaluate_core(listed_geometries listed, const d
     return {continues, followed && result != VERDICT_TAKEN_BACK ? GRX_DRAG_SUCCEEDED : GRX_DRAG_FAILED};
 }
 
-drag_ending node_graph::make_drag_step(listed_geometries listed, const drag_settings &settings,
-                                       bool continues, report_basis basis) {
+drag_ending node_graph::make_drag_step(listed_geometries listed, bool continues, report_basis basis) {
     drag_attempts_.clear();
-    if (!continues) {
-        drag_cache_.store(listed, settings);
+    if (!continues)
         keeps_drag_plan_ = false;
-    }
     const auto solve = [&](bool is_planned) {
         drag_attempts_.push_back(is_planned ? solve_drag(listed)
                                             : drag_attempt{drag_plan_, drag_ending::aborted});

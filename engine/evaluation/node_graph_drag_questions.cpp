@@ -134,9 +134,6 @@ bool takes_points_along(listed_geometries listed) {
 /// Whether all that is free is to move as one, holds as it is drawn, and is tied to the rest by directions
 /// alone. Then there is nothing to solve, unless the motion turns it.
 bool node_graph::can_be_carried(listed_geometries listed) {
-    const auto keeps_size = [](const listed_geometry &entry) {
-        return moves_by_transform(entry.type) && !changes_radius(entry.type);
-    };
     if (listed.empty() || !std::ranges::all_of(listed, keeps_size) || !move_as_one(listed))
         return false;
     const moved_geometry moved(with_curves_between(listed));

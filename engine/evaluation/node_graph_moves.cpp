@@ -1,6 +1,7 @@
 #include "engine/evaluation/node_graph.h"
 
 #include "engine/evaluation/call_frame.h"
+#include "engine/evaluation/drag_targets.h"
 #include "engine/evaluation/motion_history.h"
 #include "engine/graph/spreading_functors.h"
 #include "engine/nodes/curves/spline_g_node.h"
@@ -367,9 +368,12 @@ bool node_graph::move_by_dragging(listed_geometries listed, solve_mode mode) {
     return evaluate_from_result(listed, is_solved);
 }
 
-drag_ending node_graph::drag_as_far_as_it_turns(listed_geometries listed, const drag_settings &settings,
+drag_ending node_graph::drag_as_far_as_it_turns(listed_geometries asked, const drag_settings &settings,
                                                 bool continues, report_basis basis) {
-    const drag_ending ending = make_drag_step(listed, settings, continues, basis);
+    if (!continues)
+        drag_cache_.store(asked, settings);
+    const std::vector<listed_geometry> listed = with_points_between(asked);
+    const drag_ending ending = make_drag_step(listed, continues, basis);
     const bool has_size = listed.size() > 1 && asks_for_one_motion(listed);
     if (ending == drag_ending::aborted || !has_size || std::ranges::none_of(listed, is_kept_from_turning))
         return ending;
@@ -379,7 +383,7 @@ drag_ending node_graph::drag_as_far_as_it_turns(listed_geometries listed, const 
         return drag_ending::aborted;
     // The plan that was best with the turn may throw something far without it.
     keeps_drag_plan_ = false;
-    return make_drag_step(possible, settings, true, basis);
+    return make_drag_step(possible, true, basis);
 }
 
 /// The plan is made where the last solve shows the geometry, of which the application has not heard yet. In

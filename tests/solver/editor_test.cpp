@@ -771,6 +771,30 @@ TEST_F(moving, all_corners_of_a_long_closed_outline_arrive) {
         ASSERT_LT(QEBQZCartesianPointH(corners[i + 1])->GetPoint().DistanceTo(drawn[i] + way), 1e-6) << i;
 }
 
+TEST_F(moving, edges_take_the_corners_between_them_along) {
+    constexpr int count = 17;
+    std::vector<QEBQZCartesianPointH> corners;
+    std::vector<QEBQZMathPoint> drawn;
+    for (int i = 0; i < count; ++i) {
+        const double angle = 2 * std::numbers::pi * i / count;
+        drawn.emplace_back(85 * std::cos(angle), 85 * std::sin(angle));
+        corners.push_back(point(drawn[i].GetX(), drawn[i].GetY()));
+    }
+    QEBListValQEBQZGeometryH edges;
+    for (int i = 0; i < count; ++i) {
+        edges.Append(side(corners[i], corners[(i + 1) % count]));
+        if (i % 2 == 0)
+            relate(Length, edges[i + 1]);
+    }
+    ASSERT_EQ(solve(), S_OK);
+    const QEBQZMathVector way(9, 5);
+    QEBQZMathTransformation shift(way);
+    ASSERT_EQ(editor().SetGroup(edges, 0), S_OK);
+    ASSERT_EQ(editor().Transform(shift, Standard, nullptr), S_OK);
+    for (int i = 0; i < count; ++i)
+        EXPECT_LT(corners[i]->GetPoint().DistanceTo(drawn[i] + way), 1e-6) << i;
+}
+
 TEST_F(moving, what_comes_to_a_listed_part_leaves_it_in_place) {
     const auto bracket = [this](double x, double y) {
         const auto corner = point(x, y), end = point(x + 40, y + 10), top = point(x - 5, y + 20);
