@@ -80,7 +80,10 @@ void apply_target(const listed_geometry &entry, const drag_target &target) {
 }
 
 bool keeps_size(const listed_geometry &entry) {
-    return moves_by_transform(entry.type) && !changes_radius(entry.type);
+    if (!changes_radius(entry.type) || !moves_by_transform(entry.type))
+        return moves_by_transform(entry.type);
+    return entry.value && entry.geometry->is_circle_kind() &&
+           std::abs(*entry.value - entry.geometry->shape->circle_radius(false)) <= linear_resolution();
 }
 
 bool move_as_one(listed_geometries listed) {

@@ -15,7 +15,7 @@ struct drag_target {
 drag_target nudged_target(const listed_geometry &entry, double step, double sense);
 void apply_target(const listed_geometry &entry, const drag_target &target);
 
-/// Whether the geometry is only to move.
+/// Whether the geometry is only to move, or asks for the radius that it has.
 bool keeps_size(const listed_geometry &entry);
 /// Whether one motion is asked of all.
 bool move_as_one(listed_geometries listed);

@@ -432,6 +432,8 @@ private:
                                         bool continues, report_basis basis);
     bool move_each(listed_geometries listed, std::span<const listed_move> moves, solve_mode mode);
     bool move_by_dragging(listed_geometries listed, solve_mode mode);
+    /// Before another attempt at the same move.
+    void start_over();
     bool evaluate_from_result(listed_geometries listed, bool stays);
     bool has_flexible_spline();
     void prepare_listed_nodes(listed_geometries listed);

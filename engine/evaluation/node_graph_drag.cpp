@@ -287,7 +287,7 @@ drag_attempt node_graph::solve_drag(listed_geometries listed) {
 
 /// All keeps the status that it had before the drag. Answers whether all holds that held.
 bool node_graph::carry(listed_geometries listed) {
-    if (!move_as_one(listed))
+    if (!move_as_one(listed) || !std::ranges::all_of(listed, keeps_size))
         return false;
     prepare_lists(drag_cache_.settings().full_preparation ? MODE_RESULT_FROM_START : MODE_RESULT,
                   STAGE_FIRST);

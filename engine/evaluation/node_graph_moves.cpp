@@ -30,8 +30,8 @@ listed_move prepare_move(const listed_geometry &entry) {
     return move;
 }
 
-/// A size that the geometry has already, or that none can have, asks for nothing. A drag is told which
-/// circles are to change theirs.
+/// A size that none can have asks for nothing, nor does one that an ellipse has already. A drag is told which
+/// circles are given theirs.
 void keep_new_sizes(listed_geometry &entry) {
     const solve_geometry &shape = *entry.geometry->shape;
     const auto keep_if_new = [](std::optional<double> &size, double present) {
@@ -39,7 +39,8 @@ void keep_new_sizes(listed_geometry &entry) {
             size.reset();
     };
     if (entry.geometry->is_circle_kind()) {
-        keep_if_new(entry.value, shape.circle_radius(false));
+        if (entry.value && !at_least_resolution(*entry.value))
+            entry.value.reset();
         if (entry.value)
             entry.type = GRX_DT_GENERAL_AND_RADIUS;
     } else if (shape.kind == GRX_ELLIPSE) {
@@ -51,6 +52,18 @@ void keep_new_sizes(listed_geometry &entry) {
 /// A circle does so with any radius.
 bool keeps_shape(const listed_geometry &entry) {
     return entry.asked && (!entry.value || entry.geometry->is_circle_kind()) && !entry.second_value;
+}
+
+/// A circle that is given no radius is to keep the one that it has.
+std::vector<listed_geometry> with_present_radii(listed_geometries listed) {
+    std::vector<listed_geometry> sized(listed.begin(), listed.end());
+    for (listed_geometry &entry : sized) {
+        if (entry.geometry->is_circle_kind() && !entry.value && !entry.geometry->owning_set()) {
+            entry.value = entry.geometry->shape->circle_radius(false);
+            entry.type = GRX_DT_GENERAL_AND_RADIUS;
+        }
+    }
+    return sized;
 }
 
 bool asks_for_one_motion(listed_geometries listed) {
@@ -361,8 +374,19 @@ bool node_graph::move_each(listed_geometries listed, std::span<const listed_move
 /// A drag, of which this is a single step, brings the listed geometry to its targets, and what moves by one
 /// motion keeps its shape. The evaluation that follows moves nothing more, but tells how well defined all is.
 bool node_graph::move_by_dragging(listed_geometries listed, solve_mode mode) {
-    if (drag_as_far_as_it_turns(listed, {.mode = mode, .full_preparation = true, .is_single_step = true},
-                                false, REPORT_AGAINST_OLDER) == drag_ending::aborted)
+    const drag_settings settings{.mode = mode, .full_preparation = true, .is_single_step = true};
+    const std::vector<listed_geometry> sized = with_present_radii(listed);
+    const bool may_resize =
+        !std::ranges::equal(sized, listed, {}, &listed_geometry::value, &listed_geometry::value);
+    drag_ending ending = drag_as_far_as_it_turns(sized, settings, false, REPORT_AGAINST_OLDER);
+    // A radius gives way unasked only where that brings all to their targets. Otherwise the first way stands.
+    for (const listed_geometries next : {listed, listed_geometries(sized)}) {
+        if (!may_resize || ending == drag_ending::reached || ending == drag_ending::aborted)
+            break;
+        start_over();
+        ending = drag_as_far_as_it_turns(next, settings, false, REPORT_AGAINST_OLDER);
+    }
+    if (ending == drag_ending::aborted)
         return false;
     const bool is_solved = apply_results(REPORT_AGAINST_OLDER) == VERDICT_SOLVED;
     return evaluate_from_result(listed, is_solved);
@@ -384,6 +408,11 @@ drag_ending node_graph::drag_as_far_as_it_turns(listed_geometries asked, const d
     // The plan that was best with the turn may throw something far without it.
     keeps_drag_plan_ = false;
     return make_drag_step(possible, true, basis);
+}
+
+void node_graph::start_over() {
+    swap_statuses(REPORT_AGAINST_OLDER);
+    reset_state(RESET_FORCE);
 }
 
 /// The plan is made where the last solve shows the geometry, of which the application has not heard yet. In

@@ -708,6 +708,21 @@ TEST_F(moving, gives_either_end_of_a_slot_a_new_radius) {
     }
 }
 
+/// Also where it says nothing of radii: the hole cannot come nearer to the edge, only shrink to nothing.
+TEST_F(moving, a_hole_near_a_fixed_edge_keeps_its_radius) {
+    const auto edge = side(point(0, 0), point(60, 0));
+    relate(Reference, edge);
+    const auto hole = circle(20, 25, 5);
+    dimension(Distance, 20, hole, edge);
+    ASSERT_EQ(solve(), S_OK);
+    const double present = 5;
+    for (const double *radius : {&present, static_cast<const double *>(nullptr)}) {
+        QEBQZMathTransformation nearer(QEBQZMathVector(0, -8));
+        ASSERT_EQ(editor().Transform({hole}, &nearer, radius, nullptr, Standard, 0), S_OK);
+        EXPECT_NEAR(hole->GetRadius(), 5, 1e-6);
+    }
+}
+
 TEST_F(moving, stretches_a_bent_line) {
     const auto a = point(0, 0), b = point(10, 25), c = point(60, 40), d = point(70, 0);
     side(a, b);
