@@ -151,4 +151,11 @@ double miss_of(const listed_geometry &entry) {
                       cross(asked.line_direction(), shape.line_direction()));
 }
 
+double miss_of(listed_geometries listed) {
+    double miss = 0.0;
+    for (const listed_geometry &entry : listed)
+        miss = std::hypot(miss, miss_of(entry));
+    return miss;
+}
+
 } // namespace sketch_solver

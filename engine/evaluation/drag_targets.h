@@ -34,6 +34,7 @@ bool is_unsolved(const listed_geometry &entry);
 bool has_reached_target(const listed_geometry &entry);
 /// How far the step has left the geometry from its target. A line may slide along itself.
 double miss_of(const listed_geometry &entry);
+double miss_of(listed_geometries listed);
 
 /// Geometry that moves by one matrix is nudged as one too; any other must lose its accidental relations.
 template <class Operation>

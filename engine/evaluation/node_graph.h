@@ -430,8 +430,9 @@ private:
     /// `make_drag_step`, but what cannot turn as asked goes only as far as its middle would.
     drag_ending drag_as_far_as_it_turns(listed_geometries listed, const drag_settings &settings,
                                         bool continues, report_basis basis);
+    bool move_listed(listed_geometries listed, std::span<const listed_move> moves, solve_mode mode);
     bool move_each(listed_geometries listed, std::span<const listed_move> moves, solve_mode mode);
-    bool move_by_dragging(listed_geometries listed, solve_mode mode);
+    drag_ending drag_to_targets(listed_geometries listed, solve_mode mode);
     /// Before another attempt at the same move.
     void start_over();
     bool evaluate_from_result(listed_geometries listed, bool stays);

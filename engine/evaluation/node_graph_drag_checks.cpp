@@ -89,9 +89,7 @@ bool has_changed_sides(const d_node &dimension) {
 drag_attempt node_graph::judge_drag_step(listed_geometries listed) {
     if (is_impossible_step(listed))
         return {drag_plan_, drag_ending::impossible, std::numeric_limits<double>::infinity()};
-    double miss = 0.0;
-    for (const listed_geometry &entry : listed)
-        miss = std::hypot(miss, miss_of(entry));
+    const double miss = miss_of(listed);
     return {drag_plan_,
             spoils_figure()               ? drag_ending::spoilt
             : throws_far(listed)          ? drag_ending::thrown

@@ -10,6 +10,7 @@
 #include "engine/placement/geometry/geometry_tests.h"
 
 #include <algorithm>
+#include <limits>
 #include <unordered_map>
 
 namespace sketch_solver {
@@ -344,15 +345,43 @@ m_and_e_result node_graph::move_and_evaluate_core(listed_geometries asked, solve
 
     std::vector<listed_move> moves;
     std::ranges::transform(listed, std::back_inserter(moves), prepare_move);
-    const bool can_be_dragged =
-        !listed.empty() && std::ranges::all_of(listed, keeps_shape) && !has_flexible_spline();
-    if (!(can_be_dragged ? move_by_dragging(listed, mode) : move_each(listed, moves, mode))) {
+    if (!move_listed(listed, moves, mode)) {
         abandon_evaluation();
         return GRX_M_AND_E_FAILED;
     }
     if (apply_results(REPORT_AGAINST_OLDER) != VERDICT_SOLVED)
         return GRX_M_AND_E_FAILED;
     return std::ranges::equal(listed, moves, moved_exactly) ? GRX_M_AND_E_SOLVED_EXACTLY : GRX_M_AND_E_SOLVED;
+}
+
+/// Where all that is listed fits its targets, only the rest has to be solved. A drag holds one after the
+/// other, and may give up a place for want of seeing that they agree, or throw it far from its target.
+bool node_graph::move_listed(listed_geometries listed, std::span<const listed_move> moves, solve_mode mode) {
+    const bool can_be_dragged =
+        !listed.empty() && std::ranges::all_of(listed, keeps_shape) && !has_flexible_spline();
+    double accepted_miss = std::numeric_limits<double>::infinity();
+    if (!can_be_dragged || !asks_for_one_motion(listed)) {
+        if (!move_each(listed, moves, mode))
+            return false;
+        bool all_hold = true;
+        for_each_application_connection([&all_hold](const connector &connection) {
+            all_hold = all_hold && connection.check_satisfied();
+        });
+        if (!can_be_dragged || (all_hold && std::ranges::equal(listed, moves, moved_exactly)))
+            return true;
+        if (all_hold)
+            accepted_miss = miss_of(listed) + linear_resolution();
+        start_over();
+    }
+    if (drag_to_targets(listed, mode) == drag_ending::aborted)
+        return false;
+    if (miss_of(listed) > accepted_miss) {
+        start_over();
+        return move_each(listed, moves, mode);
+    }
+    // This moves nothing more, but tells how well defined all is.
+    const bool is_solved = apply_results(REPORT_AGAINST_OLDER) == VERDICT_SOLVED;
+    return evaluate_from_result(listed, is_solved);
 }
 
 /// Lets all solving start from where each is to go. What the rest is solved from may take it back.
@@ -372,8 +401,8 @@ bool node_graph::move_each(listed_geometries listed, std::span<const listed_move
 }
 
 /// A drag, of which this is a single step, brings the listed geometry to its targets, and what moves by one
-/// motion keeps its shape. The evaluation that follows moves nothing more, but tells how well defined all is.
-bool node_graph::move_by_dragging(listed_geometries listed, solve_mode mode) {
+/// motion keeps its shape.
+drag_ending node_graph::drag_to_targets(listed_geometries listed, solve_mode mode) {
     const drag_settings settings{.mode = mode, .full_preparation = true, .is_single_step = true};
     const std::vector<listed_geometry> sized = with_present_radii(listed);
     const bool may_resize =
@@ -386,10 +415,7 @@ bool node_graph::move_by_dragging(listed_geometries listed, solve_mode mode) {
         start_over();
         ending = drag_as_far_as_it_turns(next, settings, false, REPORT_AGAINST_OLDER);
     }
-    if (ending == drag_ending::aborted)
-        return false;
-    const bool is_solved = apply_results(REPORT_AGAINST_OLDER) == VERDICT_SOLVED;
-    return evaluate_from_result(listed, is_solved);
+    return ending;
 }
 
 drag_ending node_graph::drag_as_far_as_it_turns(listed_geometries asked, const drag_settings &settings,

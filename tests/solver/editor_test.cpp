@@ -737,6 +737,42 @@ TEST_F(moving, stretches_a_bent_line) {
     EXPECT_TRUE(is_at(d, 90, 0));
 }
 
+/// One listed place follows from the others, which a drag that holds them one by one does not see.
+TEST_F(moving, lengthens_a_slot_all_of_which_is_listed) {
+    const auto a = point(0, 0), b = point(60, 0), c = point(60, 14), d = point(0, 14);
+    const auto bottom = side(a, b), top = side(c, d);
+    const auto right = arc({60, 7}, b, c), left = arc({0, 7}, d, a);
+    for (const auto &end : {right, left})
+        for (const auto &edge : {bottom, top})
+            relate(Tangency, edge, end);
+    dimension(Radius, 7, right);
+    relate(Parallelism, bottom, horizontal());
+    ASSERT_EQ(solve(), S_OK);
+    const QEBQZMathTransformation near(QEBQZMathVector(8, 4)), far(QEBQZMathVector(20, 4));
+    QEBQZMathTransformation motions[] = {near, far, far, near, far, near};
+    ASSERT_EQ(editor().Transform({a, b, c, d, right, left}, motions, nullptr, nullptr, Relaxation, 0), S_OK);
+    EXPECT_TRUE(is_at(a, 8, 4));
+    EXPECT_TRUE(is_at(c, 80, 18));
+}
+
+/// The right end of the slot cannot follow, and neither end is to go to the other instead.
+TEST_F(moving, does_not_close_a_slot_that_cannot_be_lengthened) {
+    const auto a = point(0, 0), b = point(75, 0), c = point(75, 10), d = point(0, 10);
+    const auto bottom = side(a, b), top = side(c, d);
+    const auto right = arc({75, 5}, b, c), left = arc({0, 5}, d, a);
+    for (const auto &end : {right, left})
+        for (const auto &edge : {bottom, top})
+            relate(Tangency, edge, end);
+    relate(Parallelism, bottom, horizontal());
+    relate(Reference, c);
+    ASSERT_EQ(solve(), S_OK);
+    const QEBQZMathTransformation stays, half(QEBQZMathVector(11, 0)), whole(QEBQZMathVector(22, 0));
+    QEBQZMathTransformation motions[] = {half, whole, half, stays};
+    const double radii[] = {0, 5, 0, 5};
+    ASSERT_EQ(editor().Transform({bottom, right, top, left}, motions, radii, nullptr, MinimumMove, 0), S_OK);
+    EXPECT_GT(a->GetPoint().DistanceTo(b->GetPoint()), 70);
+}
+
 TEST_F(moving, does_not_throw_a_truss_whose_joints_are_to_go_different_ways) {
     struct strut {
         int from, to;
