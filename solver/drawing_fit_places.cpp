@@ -182,27 +182,25 @@ void drawing_fit::bind(rigid_set &set) {
         set.members.clear();
         return;
     }
-    vector2 low{HUGE_VAL, HUGE_VAL}, high{-HUGE_VAL, -HUGE_VAL};
+    QEBQZMathBox extent = set.members.front()->extent;
     set.middle = static_cast<int>(coordinates_.size());
     for (body *member : set.members) {
         member->is_in_set = true;
         member->direction = set.members.front();
+        extent.AddInside(member->extent.GetLow());
+        extent.AddInside(member->extent.GetHigh());
         if (!member->is_known())
             continue;
         for (const int i : coordinates_of(*member)) {
             coordinates_[i].slack = 0;
             coordinates_[i].set = set.middle;
         }
-        for (const vector2 &end : {member->shape.a, member->shape.b}) {
-            low = {std::min(low.x, end.x), std::min(low.y, end.y)};
-            high = {std::max(high.x, end.x), std::max(high.y, end.y)};
-        }
     }
-    const double reach = (high - low).length() / 2;
-    const bool is_wide = std::isfinite(reach) && reach > 0;
-    add_point(std::isfinite(reach) ? 0.5 * (low + high) : vector2(), tolerance_);
-    coordinates_.push_back(
-        {0, is_wide ? std::max(angular_tolerance_, tolerance_ / reach) : angular_tolerance_, 0});
+    double left = 0, right = 0, bottom = 0, top = 0;
+    extent.GetExtremities(left, right, bottom, top);
+    const double reach = std::hypot(right - left, top - bottom) / 2;
+    add_point({(left + right) / 2, (bottom + top) / 2}, tolerance_);
+    coordinates_.push_back({0, std::max(angular_tolerance_, reach > 0 ? tolerance_ / reach : 0), 0});
     set.shown = present_frame(set);
 }
 

@@ -824,6 +824,20 @@ TEST_F(deduction, keeps_a_wheel_in_its_place_in_a_channel_that_narrows) {
     EXPECT_EQ(count(QEBQZTangent_Type), 1);
 }
 
+TEST_F(deduction, turns_no_wheel_that_stands_on_a_floor) {
+    const QEBQZLineBdH floor = line({-50, 0}, {50, 0});
+    relate(Reference, floor);
+    const QEBQZCircleBdH rim = circle(0, 10.05, 10), hub = circle(0.03, 10, 4), slit = circle(0, 10, 7);
+    slit->Create({-0.02, 10.03}, 7, 0.5, 2.5, {1, 0});
+    const QEBQZMathPoint begin = slit->GetBegin();
+    QEBListValQEBQZGeometryH drawn{rim, hub, slit};
+    rigid_set(drawn);
+    EXPECT_EQ(editor().DeduceConstraints({floor}, {}, drawn, &tolerance, &angular_tolerance, DEDUCE_PAIRS),
+              S_OK);
+    EXPECT_EQ(count(QEBQZTangent_Type), 1);
+    EXPECT_TRUE(is_near(slit->GetBegin(), begin, tolerance));
+}
+
 TEST_F(deduction, bends_no_wave_that_is_drawn_up_to_its_limits) {
     QEBQZSplineBdH wave;
     wave.Create(model);
