@@ -80,6 +80,8 @@ private:
     /// What can vary by less than this part of the tolerance is given by the relations so far. The rest comes
     /// from the curvature that linear equations miss.
     static constexpr double least_freedom = 0.03;
+    /// Where a relation holds exactly already, only rounding is left.
+    static constexpr double least_exact_freedom = 1e-4;
     static constexpr double exactly = 1e-6;
     /// A change by more slacks than this would take the drawing too far.
     static constexpr double farthest = 2;

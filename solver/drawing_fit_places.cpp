@@ -331,7 +331,9 @@ void drawing_fit::count(relation given) {
         return;
     std::array<equation, 3> made = equations_of(given);
     for (int k = 0; k < 3; ++k) {
-        given.is_new[k] = places_.sum_of(made[k].terms).error() > least_freedom * tolerance_;
+        const bool is_exact = std::abs(made[k].gap) <= exactly * tolerance_;
+        const double least = (is_exact ? least_exact_freedom : least_freedom) * tolerance_;
+        given.is_new[k] = places_.sum_of(made[k].terms).error() > least;
         if (given.is_new[k])
             places_.fix(std::move(made[k].terms), -made[k].gap);
     }

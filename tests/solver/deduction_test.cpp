@@ -838,6 +838,21 @@ TEST_F(deduction, turns_no_wheel_that_stands_on_a_floor) {
     EXPECT_TRUE(is_near(slit->GetBegin(), begin, tolerance));
 }
 
+TEST_F(deduction, says_nothing_more_of_a_rigid_plate_on_the_axis) {
+    QEBListValQEBQZGeometryH plate{line({37, 0.02}, {97.01, 0.02}), line({96.98, -0.02}, {96.99, 30.02}),
+                                   line({96.98, 29.99}, {36.98, 29.99}), line({36.98, 29.99}, {36.99, 0.01})};
+    rigid_set(plate);
+    const double near = 0.05;
+    const auto search = [&] {
+        EXPECT_EQ(editor().DeduceConstraints({model->GetAbsoluteAxis()}, {}, plate, &near, &angular_tolerance,
+                                             DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+                  S_OK);
+        return count(QEBQZConstraint_Type);
+    };
+    const int found = search();
+    EXPECT_EQ(search(), found);
+}
+
 TEST_F(deduction, bends_no_wave_that_is_drawn_up_to_its_limits) {
     QEBQZSplineBdH wave;
     wave.Create(model);
