@@ -130,6 +130,8 @@ auto drawing_fit::relate(body &first, body &second) -> std::optional<relation> {
     // So seldom that all solves of a group together cost little more than the last.
     constexpr double least_change = 1.0 / 16;
     solve_groups_of({Coincidence, {&first, &second}}, least_change);
+    const bool can_share_centre = !first.shape.is_line() && !second.shape.is_line() &&
+                                  (second.shape.a - first.shape.a).length() <= farthest * tolerance_;
     for (const QEB2DCstType type : pair_relations) {
         relation wanted{type, {&first, &second}};
         if (!is_nearly_drawn(wanted) ||
@@ -143,8 +145,14 @@ auto drawing_fit::relate(body &first, body &second) -> std::optional<relation> {
                     return joined;
         if (type == Tangency)
             wanted.ends[2] = joint_of(first, second);
+        // Circles that can share their centre are not meant to touch, but one arc may run into another.
+        if (type == Tangency && !wanted.ends[2] && can_share_centre)
+            break;
         if (take(wanted))
             return wanted;
+        // Where they nearly do so, that has no direction either.
+        if (type == Concentricity)
+            break;
     }
     return {};
 }

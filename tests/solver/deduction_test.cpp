@@ -673,9 +673,9 @@ TEST_F(deduction, ties_a_point_of_a_spline_to_the_line_on_which_it_is_drawn) {
 
 TEST_F(deduction, moves_a_rigid_set_as_one) {
     // The holes of a flange are drawn a little off two others, which are as far apart or not quite.
-    for (const double apart : {40.0, 39.9}) {
+    for (const auto &[apart, radius] : {std::pair(40.0, 5.0), {39.9, 5.0}, {39.95, 3.02}, {39.79, 3.1}}) {
         const double y = 1000 * (40 - apart);
-        const QEBQZCircleBdH left = circle(0.1, y + 0.05, 5), right = circle(40.1, y + 0.05, 5);
+        const QEBQZCircleBdH left = circle(0.1, y + 0.05, radius), right = circle(40.1, y + 0.05, radius);
         rigid_set({left, right});
         const QEBQZCircleBdH below_left = circle(0, y, 3), below_right = circle(apart, y, 3);
         relate(Reference, below_left);
