@@ -57,6 +57,11 @@ struct joint_gaps {
     std::array<std::array<double, 3>, 3> covariances{};
     std::array<elastic_places::estimate, 3> sums;
 
+    joint_gaps(elastic_places &places, const auto &equations) {
+        for (int k = 0; k < 3; ++k)
+            if (!equations[k].terms.empty() || equations[k].gap != 0)
+                add(k, places.sum_of(equations[k].terms), equations[k].gap);
+    }
     void add(int added, const elastic_places::estimate &sum, double gap) {
         sums[added] = sum;
         open.push_back(added);
@@ -78,11 +83,26 @@ struct joint_gaps {
                 covariances[other][i] -= part * covariances[closed][i];
         }
     }
+    /// Closes all that can vary by more than this. Answers the effort, in parts of the error that each
+    /// coordinate has.
+    double close_loose(double least) {
+        double effort = 0;
+        while (!open.empty() && error(loosest()) > least) {
+            const int next = loosest();
+            effort = std::hypot(effort, sizes[next] / error(next));
+            close(next);
+        }
+        return effort;
+    }
 };
 
 } // namespace
 
 // ==== Finding ====
+
+bool drawing_fit::relation::is_dimension() const {
+    return type == Distance || type == Length || type == Radius || type == Angle;
+}
 
 bool drawing_fit::is_nearly_drawn(const relation &given) const {
     if (is_directional(given.type) && given.ends[0]->direction == given.ends[1]->direction)
@@ -192,22 +212,9 @@ auto drawing_fit::joint_of(body &first, body &second) -> body * {
 }
 
 auto drawing_fit::judge(const relation &wanted) -> verdict {
-    joint_gaps gaps;
-    const std::array<equation, 3> made = equations_of(wanted);
-    for (int k = 0; k < 3; ++k)
-        if (!made[k].terms.empty() || made[k].gap != 0)
-            gaps.add(k, places_.sum_of(made[k].terms), made[k].gap);
-
-    double effort = 0; // in parts of the error that each coordinate has
-    bool says_new = false;
-    while (!gaps.open.empty()) {
-        const int next = gaps.loosest();
-        if (gaps.error(next) <= least_freedom * tolerance_)
-            break;
-        effort = std::hypot(effort, gaps.sizes[next] / gaps.error(next));
-        gaps.close(next);
-        says_new = true;
-    }
+    joint_gaps gaps(places_, equations_of(wanted));
+    const std::size_t all = gaps.open.size();
+    const double effort = gaps.close_loose(least_freedom * tolerance_);
     double contradiction = 0;
     for (const int repeated : gaps.open)
         contradiction = std::max(contradiction, std::abs(gaps.sizes[repeated]));
@@ -216,14 +223,34 @@ auto drawing_fit::judge(const relation &wanted) -> verdict {
     // What agrees but for the errors of the equations agrees to the last digit once they are made anew.
     if (contradiction > exactly * tolerance_)
         return solve_groups_of(wanted, 0) ? judge(wanted) : verdict::impossible;
-    if (!says_new)
+    if (gaps.open.size() == all)
         return verdict::implied;
-    // Points, also centres, that can part in one direction only are not tied in both: that could repeat a
-    // dimension. One of them goes on a curve through the other instead.
     const bool is_between_points = !wanted.ends[0]->shape.is_line() && !wanted.ends[1]->shape.is_line();
     const bool repeats_x = std::ranges::count(gaps.open, 0) > 0,
                repeats_y = std::ranges::count(gaps.open, 1) > 0;
-    return is_between_points && repeats_x != repeats_y ? verdict::impossible : verdict::fits;
+    if (!is_between_points || repeats_x == repeats_y)
+        return verdict::fits;
+    // Points that can part in one direction only are not tied in both: that could repeat a dimension. One of
+    // them goes on a curve through the other instead. A centre cannot.
+    return wanted.type == Concentricity && !repeats_size(wanted) ? verdict::fits : verdict::impossible;
+}
+
+/// Whether the centres could part in both directions if nothing had a given size.
+bool drawing_fit::repeats_size(const relation &concentricity) {
+    if (concentricity.ends[0]->is_in_set || concentricity.ends[1]->is_in_set)
+        return true;
+    std::unordered_set<const group *> sized;
+    for (const int unknown : unknowns_of(concentricity.ends))
+        if (const group *own = coordinates_[unknown].own_group;
+            std::ranges::any_of(own->relations, &relation::is_dimension))
+            sized.insert(own);
+    for (const group *own : sized)
+        solve_anew(*own, 1, false);
+    joint_gaps gaps(places_, equations_of(concentricity));
+    gaps.close_loose(least_freedom * tolerance_);
+    for (const group *own : sized)
+        solve_anew(*own, 1);
+    return gaps.open.empty();
 }
 
 bool drawing_fit::take(const relation &wanted) {

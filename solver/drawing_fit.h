@@ -52,6 +52,8 @@ public:
         std::array<double, 3> value{}; ///< of a dimension
         /// Which of its equations the earlier relations do not imply.
         std::array<bool, 3> is_new{true, true, true};
+
+        bool is_dimension() const;
     };
 
     /// Only `movable` moves, with the points that limit it, but none of `references`. The constraints that it
@@ -142,7 +144,7 @@ private:
     /// Solves those groups that the relation joins and that have grown by more than this part since they were
     /// solved. Answers whether there were any.
     bool solve_groups_of(const relation &given, double least_change);
-    void solve_anew(const group &own, double firmness_of_radii);
+    void solve_anew(const group &own, double firmness_of_radii, bool with_dimensions = true);
     /// Answers how far anything has moved.
     double follow_places(group &own);
     void solve(group &own);
@@ -150,6 +152,7 @@ private:
 
     enum class verdict { fits, implied, impossible };
     verdict judge(const relation &wanted);
+    bool repeats_size(const relation &concentricity);
     /// As far as they are drawn: a line is not thought of beyond its ends.
     bool are_apart(const body &first, const body &second) const;
     bool is_nearly_drawn(const relation &given) const;

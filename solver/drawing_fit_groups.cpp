@@ -50,12 +50,14 @@ auto drawing_fit::join(const std::vector<int> &unknowns) -> group & {
 }
 
 /// With equations that are made for the present places.
-void drawing_fit::solve_anew(const group &own, double firmness_of_radii) {
+void drawing_fit::solve_anew(const group &own, double firmness_of_radii, bool with_dimensions) {
     for (const int unknown : own.unknowns)
         places_.loosen(unknown, coordinates_[unknown].is_radius ? firmness_of_radii : 1);
 
     std::vector<equation> all;
     for (const relation &given : own.relations) {
+        if (!with_dimensions && given.is_dimension())
+            continue;
         std::array<equation, 3> made = equations_of(given);
         for (int k = 0; k < 3; ++k)
             if (given.is_new[k] && !made[k].terms.empty())

@@ -871,6 +871,29 @@ TEST_F(deduction, bends_no_wave_that_is_drawn_up_to_its_limits) {
         EXPECT_TRUE(is_near(QEBQZCartesianPointH(drawn[i + 2])->GetPoint(), places[i], tolerance)) << i;
 }
 
+TEST_F(deduction, keeps_the_arcs_of_a_slot_about_those_of_another) {
+    QEBListValQEBQZGeometryH drawn;
+    for (const double radius : {12.0, 8.0}) {
+        drawn.Append(line({0, -radius}, {40.02, -radius}));
+        drawn.Append(line({40, radius}, {0, radius + 0.03}));
+        for (const double x : {0.0, 40.0}) {
+            const QEBQZCircleBdH bend = circle(x, 0, radius);
+            const double begin = x > 0 ? -QEBPIBY2 : QEBPIBY2;
+            bend->Create({x, 0.02}, radius, begin, begin + QEBPI, {1, 0});
+            drawn.Append(bend);
+        }
+    }
+    EXPECT_EQ(editor().DeduceConstraints({}, {}, drawn, &tolerance, &angular_tolerance,
+                                         DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+              S_OK);
+    dimension(Length, 60, drawn[1]);
+    EXPECT_EQ(solve(), S_OK);
+    for (const int bend : {3, 4})
+        EXPECT_TRUE(
+            is_near(QEBQZCircleBdH(drawn[bend])->GetCenter(), QEBQZCircleBdH(drawn[bend + 4])->GetCenter()))
+            << bend;
+}
+
 TEST_F(deduction, leaves_a_round_plate_whose_slit_goes_through_its_hole) {
     QEBListValQEBQZGeometryH drawn;
     const auto draw_arc = [&](double radius, QEBQZMathPoint from, QEBQZMathPoint to) {
