@@ -262,6 +262,9 @@ public:
 
 private:
     bool Relate(drawing_fit::body &target, drawing_fit::body &partner);
+    void Remember(const drawing_fit::relation &found, const QEBQZConstraintH &made);
+    /// Erases what the fit takes back.
+    void UpdateFit();
     /// Leaves it to the engine, which knows all curves.
     void Propose(const QEBQZElementH &first, const QEBQZElementH &second, const QEBQZElementH &third);
 
@@ -269,7 +272,9 @@ private:
     const geometry_list &_targets;
     const double _tolerance, _angular_tolerance;
     drawing_fit _fit;
-    std::vector<QEBQZConstraintH> _proposed; ///< by the engine
+    std::vector<QEBQZConstraintH> _proposed;       ///< by the engine
+    std::vector<QEBQZConstraintH> _found;          ///< by the fit
+    std::vector<drawing_fit::relation> _relations; ///< that these stand for
 };
 
 void relation_search::SearchTriples(const geometry_list &thirds) {
@@ -282,7 +287,8 @@ void relation_search::SearchTriples(const geometry_list &thirds) {
                                   &middle = _fit.body_of(third);
                 if (first.is_known() && second.is_known() && middle.is_known()) {
                     if (const auto found = _fit.relate(first, second, middle))
-                        QEBQZConstraintFactory::Create(third->GetWorkSet(), *a, *b, third, found->type);
+                        Remember(*found, QEBQZConstraintFactory::Create(third->GetWorkSet(), *a, *b, third,
+                                                                        found->type));
                 } else if (!move_as_one(*a, *b)) {
                     Propose(*a, *b, third);
                 }
@@ -300,14 +306,16 @@ void relation_search::SearchDirection() {
             relation == RELATION_PARALLEL ? axis->GetHorizontal() : axis->GetVertical();
         if (relation == RELATION_NONE || !is_live(along))
             continue;
-        if (_fit.take({Parallelism, {&_fit.body_of(line), &_fit.body_of(along)}}))
-            QEBQZConstraintFactory::Create(line->GetWorkSet(), line, along, NULL_element, Parallelism);
+        const drawing_fit::relation level{Parallelism, {&_fit.body_of(line), &_fit.body_of(along)}};
+        if (_fit.take(level))
+            Remember(level, QEBQZConstraintFactory::Create(line->GetWorkSet(), line, along, NULL_element,
+                                                           Parallelism));
     }
 }
 
 /// Every target with every one of `partners`; within one list, each pair once.
 bool relation_search::SearchPair(const geometry_list &partners) {
-    _fit.update();
+    UpdateFit();
     std::vector<drawing_fit::body *> bodies;
     for (const QEBQZGeometryH &partner : partners)
         bodies.push_back(&_fit.body_of(partner));
@@ -347,8 +355,21 @@ bool relation_search::Relate(drawing_fit::body &target, drawing_fit::body &partn
             found->type == Parallelism ? parallel_axis_line(element) : NULL_element;
         return axis_line.IsNull() ? element : axis_line;
     };
-    QEBQZConstraintFactory::Create(first->GetWorkSet(), end(0), end(1), NULL_element, found->type);
+    Remember(*found,
+             QEBQZConstraintFactory::Create(first->GetWorkSet(), end(0), end(1), NULL_element, found->type));
     return true;
+}
+
+void relation_search::Remember(const drawing_fit::relation &found, const QEBQZConstraintH &made) {
+    _relations.push_back(found);
+    _found.push_back(made);
+}
+
+void relation_search::UpdateFit() {
+    for (const drawing_fit::relation &refused : _fit.update())
+        for (std::size_t i = 0; i < _found.size(); ++i)
+            if (is_live(_found[i]) && _relations[i].says_the_same_as(refused))
+                _found[i].Erase();
 }
 
 void relation_search::Propose(const QEBQZElementH &first, const QEBQZElementH &second,

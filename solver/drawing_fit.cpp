@@ -253,7 +253,14 @@ bool drawing_fit::repeats_size(const relation &concentricity) {
     return gaps.open.empty();
 }
 
+bool drawing_fit::relation::says_the_same_as(const relation &other) const {
+    return type == other.type && ends[2] == other.ends[2] &&
+           std::ranges::is_permutation(std::span(ends).first(2), std::span(other.ends).first(2));
+}
+
 bool drawing_fit::take(const relation &wanted) {
+    if (std::ranges::any_of(refused_, [&](const relation &known) { return known.says_the_same_as(wanted); }))
+        return false;
     const verdict answer = judge(wanted);
     body &first = *wanted.ends[0], &second = *wanted.ends[1];
     if (answer == verdict::impossible)
@@ -295,8 +302,10 @@ void drawing_fit::redraw() {
         // two nearly parallel edges may slide far along them.
         constexpr double firm = 1e3;
         settle(own, firm);
-        if (std::ranges::any_of(own.unknowns, slides))
+        if (std::ranges::any_of(own.unknowns, slides) || faults_of(own, loosely) > own.given_faults) {
+            return_to_proven_places(own);
             settle(own, 1);
+        }
         solve(own);
     }
     const auto has_changed = [&](const body &own) {

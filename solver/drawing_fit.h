@@ -27,6 +27,8 @@ public:
         /// Which coordinates tell its shape: where those of its points begin, and its radius. A line shares
         /// the points that limit it.
         int a = -1, b = -1, radius = -1;
+        /// Where the coordinates of its end points begin. A whole circle has its centre there.
+        std::array<int, 2> limits{-1, -1};
         bool may_move = false;
         /// Lines with the same one no longer turn against each other. Those that stay have none.
         const body *direction = nullptr;
@@ -52,8 +54,10 @@ public:
         std::array<double, 3> value{}; ///< of a dimension
         /// Which of its equations the earlier relations do not imply.
         std::array<bool, 3> is_new{true, true, true};
+        bool is_proven = false; ///< The drawing had it before, or it holds with all that it had.
 
         bool is_dimension() const;
+        bool says_the_same_as(const relation &other) const;
     };
 
     /// Only `movable` moves, with the points that limit it, but none of `references`. The constraints that it
@@ -71,8 +75,9 @@ public:
     std::optional<relation> relate(body &first, body &second, body &third);
     /// Whether the relation says something new that can hold with all the others. From then on it counts.
     bool take(const relation &wanted);
-    /// Has the bodies follow all relations.
-    void update();
+    /// Has the bodies follow all relations. Each may have fitted in where the others had left the drawing,
+    /// but together they can turn a curve round or let it vanish. Answers those that are taken back for that.
+    std::vector<relation> update();
     /// Moves the geometry as little as it takes for all relations to hold.
     void redraw();
     /// Whether a solve has taken anything farther from there than the tolerances can explain.
@@ -82,6 +87,7 @@ private:
     /// What can vary by less than this part of the tolerance is given by the relations so far. The rest comes
     /// from the curvature that linear equations miss.
     static constexpr double least_freedom = 0.03;
+    static constexpr double loosely = 0.1; ///< Ends that slide far settle slowly.
     /// Where a relation holds exactly already, only rounding is left.
     static constexpr double least_exact_freedom = 1e-4;
     static constexpr double exactly = 1e-6;
@@ -95,7 +101,8 @@ private:
         std::vector<body *> bodies; ///< whose shapes these tell, some more than once
         std::vector<relation> relations;
         std::size_t added = 0; ///< so many relations since it was solved
-        bool is_redrawn = false;
+        bool is_redrawn = false, is_proven = false;
+        std::size_t given_faults = 0; ///< that it has without any relation that has been found
     };
     struct coordinate {
         double drawn;
@@ -104,6 +111,7 @@ private:
         int set = -1; ///< the middle of the set that it goes along with
         bool is_radius = false;
         group *own_group = nullptr; ///< of an unknown; what has no slack is none
+        double proven = drawn;      ///< where it lay when all relations were last known to hold
     };
     /// It shifts, and turns about its middle. The turn comes behind the coordinates of that.
     struct rigid_set {
@@ -149,6 +157,19 @@ private:
     double follow_places(group &own);
     void solve(group &own);
     void settle(group &own, double firmness_of_radii);
+    /// Solves it, and answers whether it has no more faults than without what has been found.
+    bool is_sound(group &own);
+    /// To this part of the tolerance.
+    bool holds(const relation &given, double share) const;
+    /// How many relations do not hold, and how many curves do not lie about where they are drawn.
+    std::size_t faults_of(const group &own, double share) const;
+    bool keeps_its_place(const body &own) const;
+    void keep_places(const group &own);
+    void return_to_proven_places(const group &own);
+    /// Takes back what has been found and cannot hold, and answers it.
+    std::vector<relation> take_back(group &own);
+    /// Adds all that can hold, as far as so many tries tell. Answers the others.
+    std::vector<relation> add_sound(group &own, std::span<const relation> added, int &tries);
 
     enum class verdict { fits, implied, impossible };
     verdict judge(const relation &wanted);
@@ -170,6 +191,7 @@ private:
     std::vector<coordinate> coordinates_;
     std::vector<rigid_set> sets_;
     std::deque<group> groups_;
+    std::vector<relation> refused_; ///< once they had been taken
     elastic_places places_;
 };
 

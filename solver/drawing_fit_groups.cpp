@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <utility>
 
 namespace sketch_solver {
@@ -45,6 +46,7 @@ auto drawing_fit::join(const std::vector<int> &unknowns) -> group & {
         append(joined.bodies, other.bodies);
         append(joined.relations, other.relations);
         joined.added += std::exchange(other.added, 0);
+        joined.given_faults += std::exchange(other.given_faults, 0);
     }
     return joined;
 }
@@ -100,10 +102,106 @@ bool drawing_fit::solve_groups_of(const relation &given, double least_change) {
     return has_solved;
 }
 
-void drawing_fit::update() {
-    for (group &own : groups_)
-        if (own.added > 0)
-            solve(own);
+auto drawing_fit::update() -> std::vector<relation> {
+    std::vector<relation> refused;
+    for (group &own : groups_) {
+        if (own.relations.empty() || own.is_proven)
+            continue;
+        if (!is_sound(own))
+            std::ranges::move(take_back(own), std::back_inserter(refused));
+        keep_places(own);
+        for (relation &sound : own.relations)
+            sound.is_proven = true;
+        own.is_proven = true;
+    }
+    refused_.insert(refused_.end(), refused.begin(), refused.end());
+    return refused;
+}
+
+bool drawing_fit::is_sound(group &own) {
+    constexpr double closely = 1e-3;
+    follow_places(own);
+    // Where all but holds already, further steps would change nothing.
+    if (faults_of(own, closely) > own.given_faults)
+        settle(own, 1);
+    if (faults_of(own, loosely) > own.given_faults)
+        return false;
+    solve(own);
+    return true;
+}
+
+std::size_t drawing_fit::faults_of(const group &own, double share) const {
+    const auto is_broken = [&](const relation &given) { return !holds(given, share); };
+    const auto is_lost = [&](const body *shown) { return !keeps_its_place(*shown); };
+    return std::ranges::count_if(own.relations, is_broken) + std::ranges::count_if(own.bodies, is_lost);
+}
+
+bool drawing_fit::holds(const relation &given, double share) const {
+    return std::ranges::all_of(present_gaps(given),
+                               [&](double gap) { return std::abs(gap) <= share * tolerance_; });
+}
+
+bool drawing_fit::keeps_its_place(const body &own) const {
+    constexpr double most_slacks = 4, least_share = 0.25;
+    const auto drawn = [&](int i) { return vector2{coordinates_[i].drawn, coordinates_[i + 1].drawn}; };
+    const auto is_near = [&](int i) {
+        return (present_point(i) - drawn(i)).length() <=
+               most_slacks * std::max(tolerance_, coordinates_[i].slack);
+    };
+    const auto [begin, end] = own.limits;
+    const vector2 chord = drawn(end) - drawn(begin);
+    return is_near(begin) && is_near(end) &&
+           dot(present_point(end) - present_point(begin), chord) >= least_share * dot(chord, chord) &&
+           (own.radius < 0 ||
+            coordinates_[own.radius].present >= least_share * coordinates_[own.radius].drawn);
+}
+
+void drawing_fit::keep_places(const group &own) {
+    for (const int unknown : own.unknowns)
+        coordinates_[unknown].proven = coordinates_[unknown].present;
+}
+
+void drawing_fit::return_to_proven_places(const group &own) {
+    for (const int unknown : own.unknowns)
+        coordinates_[unknown].present = coordinates_[unknown].proven;
+}
+
+auto drawing_fit::take_back(group &own) -> std::vector<relation> {
+    return_to_proven_places(own);
+    std::vector<relation> all = std::exchange(own.relations, {});
+    const auto found = std::ranges::stable_partition(all, &relation::is_proven);
+    own.relations.assign(all.begin(), found.begin());
+    settle(own, 1);
+    own.given_faults = faults_of(own, loosely);
+    keep_places(own);
+
+    int tries = 24;
+    std::vector<relation> refused = add_sound(own, found, tries);
+    settle(own, 1);
+    solve(own);
+    return refused;
+}
+
+auto drawing_fit::add_sound(group &own, std::span<const relation> added, int &tries)
+    -> std::vector<relation> {
+    if (added.empty())
+        return {};
+    const std::size_t before = own.relations.size();
+    solve_anew(own, 1);
+    for (const relation &wanted : added)
+        count(wanted);
+    if (is_sound(own)) {
+        keep_places(own);
+        return {};
+    }
+    own.relations.resize(before);
+    return_to_proven_places(own);
+    if (added.size() == 1 || --tries <= 0)
+        return {added.begin(), added.end()};
+    const std::size_t half = added.size() / 2;
+    std::vector<relation> refused = add_sound(own, added.first(half), tries);
+    std::ranges::move(add_sound(own, added.subspan(half), tries), std::back_inserter(refused));
+    return refused;
 }
 
 void drawing_fit::settle(group &own, double firmness_of_radii) {

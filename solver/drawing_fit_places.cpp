@@ -87,6 +87,7 @@ drawing_fit::drawing_fit(const QEBListValQEBQZGeometryH &movable, const QEBListV
     // By then it shows which points are on both curves.
     std::ranges::stable_partition(existing, [](const relation &given) { return given.type != Tangency; });
     for (relation &given : existing) {
+        given.is_proven = true;
         if (given.type == Tangency)
             given.ends[2] = joint_of(*given.ends[0], *given.ends[1]);
         if (given.ends[1] && !given.ends[2])
@@ -121,6 +122,7 @@ auto drawing_fit::add(const QEBQZElementH &element, double slack) -> body & {
         own.radius = static_cast<int>(coordinates_.size());
         coordinates_.push_back({drawn.radius, slack, drawn.radius, -1, true});
     }
+    own.limits = {own.a, own.b};
     body &added = bodies_.emplace_back(own);
     added.may_move = slack > 0;
     added.direction = added.may_move ? &added : nullptr;
@@ -248,6 +250,8 @@ auto drawing_fit::existing_relation(const QEBQZConstraint &constraint) -> std::o
             hold(*given.ends[1]);
         return {};
     }
+    if (is_limit)
+        given.ends[0]->limits[type == RelimitEnd] = given.ends[1]->a;
     const bool are_known =
         std::ranges::all_of(given.ends, [](const body *end) { return !end || end->is_known(); });
     if (const auto value = drawn_gaps(given); value && are_known) {
@@ -340,7 +344,7 @@ void drawing_fit::count(relation given) {
     group &own = join(unknowns);
     own.relations.push_back(given);
     ++own.added;
-    own.is_redrawn = false;
+    own.is_redrawn = own.is_proven = false;
 }
 
 } // namespace sketch_solver

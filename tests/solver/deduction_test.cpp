@@ -313,6 +313,23 @@ INSTANTIATE_TEST_SUITE_P(, imported_drawing,
                                          imported{"ratchet", ratchet, 0.9}),
                          [](const auto &info) { return info.param.name; });
 
+TEST_F(deduction, lets_no_side_vanish_that_is_hardly_longer_than_the_tolerance) {
+    const QEBQZMathPoint ends[][2] = {{{0.4, 0.4}, {15.2, 0.6}},  {{15.6, 0.8}, {14.4, 5}},
+                                      {{29.6, 83.8}, {14, 84.8}}, {{15.8, 84.8}, {14.2, 89.2}},
+                                      {{15.8, 89.8}, {1, 90.4}},  {{0.6, 90.8}, {0.8, 0}}};
+    QEBListValQEBQZGeometryH drawn;
+    for (const auto &[begin, end] : ends)
+        drawn.Append(line(begin, end));
+    const double near = 3, angle = 0.15;
+    EXPECT_EQ(editor().DeduceConstraints({horizontal(), vertical()}, {}, drawn, &near, &angle,
+                                         DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+              S_OK);
+    for (int i = 0; i < 6; ++i) {
+        EXPECT_TRUE(is_near(QEBQZLineBdH(drawn[i + 1])->GetBegin(), ends[i][0], near)) << i;
+        EXPECT_TRUE(is_near(QEBQZLineBdH(drawn[i + 1])->GetEnd(), ends[i][1], near)) << i;
+    }
+}
+
 TEST_F(deduction, ties_a_line_to_one_of_several_plates_that_stand_in_a_row) {
     QEBListValQEBQZGeometryH plates, drawn{line({-30, 5}, {-20, 5})};
     std::vector<QEBQZCartesianPointH> corners;
