@@ -256,15 +256,18 @@ public:
     bool SearchPair(const geometry_list &partners);
     /// What is left to the solver then is exactness.
     void Redraw() { _fit.redraw(); }
-    /// The fit does not know what free-form curves can take. Erases the newest relation with one that says
-    /// too much since the last solve, or has thrown anything far, and answers whether there was any.
-    bool DropUnsoundProposal(HRESULT solved);
+    /// Erases the newest relations that say too much since the last solve or have thrown anything far, and
+    /// answers whether there were any.
+    bool DropUnsound(HRESULT solved);
 
 private:
     bool Relate(drawing_fit::body &target, drawing_fit::body &partner);
     void Remember(const drawing_fit::relation &found, const QEBQZConstraintH &made);
     /// Erases what the fit takes back.
     void UpdateFit();
+    /// Erases up to `most` of these, the newest first, and answers whether there were any.
+    bool Drop(const std::vector<QEBQZConstraintH> &made, std::size_t most, bool is_thrown,
+              const std::function<bool(const QEBQZConstraintH &)> &is_unsound);
     /// Leaves it to the engine, which knows all curves.
     void Propose(const QEBQZElementH &first, const QEBQZElementH &second, const QEBQZElementH &third);
 
@@ -275,6 +278,7 @@ private:
     std::vector<QEBQZConstraintH> _proposed;       ///< by the engine
     std::vector<QEBQZConstraintH> _found;          ///< by the fit
     std::vector<drawing_fit::relation> _relations; ///< that these stand for
+    std::size_t _dropped_at_once = 1;
 };
 
 void relation_search::SearchTriples(const geometry_list &thirds) {
@@ -378,23 +382,42 @@ void relation_search::Propose(const QEBQZElementH &first, const QEBQZElementH &s
         _proposed.push_back(made);
 }
 
-bool relation_search::DropUnsoundProposal(HRESULT solved) {
-    const bool is_thrown = !_proposed.empty() && _fit.is_thrown();
-    const auto is_unsound = [&](const QEBQZConstraintH &proposal) {
-        return is_live(proposal) &&
-               (is_thrown ||
-                (solved == S_FALSE && (proposal->GetDiagnostic() == QEB2DCstDiag::OverDefined ||
-                                       proposal->GetDiagnostic() == QEB2DCstDiag::NotConsistent)));
-    };
-    // Where two say too much together, the older one stays.
-    const auto newest = std::find_if(_proposed.rbegin(), _proposed.rend(), is_unsound);
-    if (newest == _proposed.rend())
-        return false;
-    if (is_thrown)
+bool relation_search::Drop(const std::vector<QEBQZConstraintH> &made, std::size_t most, bool is_thrown,
+                           const std::function<bool(const QEBQZConstraintH &)> &is_unsound) {
+    std::vector<QEBQZConstraintH> newest;
+    for (auto next = made.rbegin(); next != made.rend() && newest.size() < most; ++next)
+        if (is_live(*next) && is_unsound(*next))
+            newest.push_back(*next);
+    if (is_thrown && !newest.empty())
         _manager.TakeBack();
-    newest->Erase();
-    _proposed.erase(std::next(newest).base());
-    return true;
+    for (QEBQZConstraintH &constraint : newest)
+        if (is_live(constraint))
+            constraint.Erase();
+    return !newest.empty();
+}
+
+bool relation_search::DropUnsound(HRESULT solved) {
+    const auto says_too_much = [&](const QEBQZConstraintH &made) {
+        return solved == S_FALSE && (made->GetDiagnostic() == QEB2DCstDiag::OverDefined ||
+                                     made->GetDiagnostic() == QEB2DCstDiag::NotConsistent);
+    };
+    // The fit does not know what free-form curves can take, so that proposals are the first to go.
+    const bool has_moved = _fit.is_thrown();
+    if (Drop(_proposed, 1, has_moved,
+             [&](const QEBQZConstraintH &made) { return has_moved || says_too_much(made); }))
+        return true;
+
+    // What the fit has found itself seldom goes, but may be much. Twice as many each time need few solves.
+    constexpr double far = 2 * drawing_fit::farthest;
+    const bool is_thrown = _fit.is_thrown(far);
+    const std::size_t most = std::exchange(_dropped_at_once, 2 * _dropped_at_once);
+    const auto is_at_thrown = [&](const QEBQZConstraintH &made) {
+        return _fit.is_thrown(_fit.body_of(made->GetElem1()), far) ||
+               _fit.is_thrown(_fit.body_of(made->GetElem2()), far);
+    };
+    return Drop(_found, most, is_thrown,
+                [&](const QEBQZConstraintH &made) { return says_too_much(made) || is_at_thrown(made); }) ||
+           (is_thrown && Drop(_found, most, true, [](const QEBQZConstraintH &) { return true; }));
 }
 
 } // namespace
@@ -468,7 +491,7 @@ HRESULT QEBQZEditor::DeduceConstraints(const QEBListValQEBQZGeometryH &reference
             status = with_notices_held(self._manager, [&](QEBQZConstraintManager &) {
                 search.Redraw();
                 HRESULT solved = self.Evaluate(staying, 1, QEB2DSolvingMode::Standard);
-                while (search.DropUnsoundProposal(solved))
+                while (search.DropUnsound(solved))
                     solved = self.Evaluate(staying, 1, QEB2DSolvingMode::Standard);
                 return solved;
             });

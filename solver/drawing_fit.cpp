@@ -335,14 +335,16 @@ void drawing_fit::redraw() {
     }
 }
 
-bool drawing_fit::is_thrown() const {
-    return std::ranges::any_of(bodies_, [&](const body &own) {
-        if (!own.is_known() || !is_free(own.element))
-            return false;
-        const simple_shape now = simple_shape::of(own.element);
-        const double reach = farthest * std::max(tolerance_, coordinates_[own.a].slack);
-        return std::max((now.a - own.shape.a).length(), (now.b - own.shape.b).length()) > reach;
-    });
+bool drawing_fit::is_thrown(double slacks) const {
+    return std::ranges::any_of(bodies_, [&](const body &own) { return is_thrown(own, slacks); });
+}
+
+bool drawing_fit::is_thrown(const body &own, double slacks) const {
+    if (!own.is_known() || !is_free(own.element))
+        return false;
+    const simple_shape now = simple_shape::of(own.element);
+    const double reach = slacks * std::max(tolerance_, coordinates_[own.a].slack);
+    return std::max((now.a - own.shape.a).length(), (now.b - own.shape.b).length()) > reach;
 }
 
 } // namespace sketch_solver

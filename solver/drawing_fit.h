@@ -80,8 +80,11 @@ public:
     std::vector<relation> update();
     /// Moves the geometry as little as it takes for all relations to hold.
     void redraw();
+    /// A change by more slacks than this would take the drawing too far.
+    static constexpr double farthest = 2;
     /// Whether a solve has taken anything farther from there than the tolerances can explain.
-    bool is_thrown() const;
+    bool is_thrown(double slacks = farthest) const;
+    bool is_thrown(const body &own, double slacks = farthest) const;
 
 private:
     /// What can vary by less than this part of the tolerance is given by the relations so far. The rest comes
@@ -91,8 +94,6 @@ private:
     /// Where a relation holds exactly already, only rounding is left.
     static constexpr double least_exact_freedom = 1e-4;
     static constexpr double exactly = 1e-6;
-    /// A change by more slacks than this would take the drawing too far.
-    static constexpr double farthest = 2;
 
     using gap_array = std::array<double, 3>;
     /// What relations tie together, also through others. It is solved by itself.

@@ -330,6 +330,29 @@ TEST_F(deduction, lets_no_side_vanish_that_is_hardly_longer_than_the_tolerance) 
     }
 }
 
+TEST_F(deduction, keeps_the_arcs_of_a_flange_whose_circles_nearly_coincide) {
+    const QEBQZMathPoint places[][3] = {{{35.04, -0.08}, {33.8, 9.09}, {30.37, 17.54}},
+                                        {{38.97, 22.52}, {32.18, 24.28}, {30.32, 17.48}},
+                                        {{-0.03, 34.99}, {-9.03, 33.87}, {-17.47, 30.33}},
+                                        {{-35.06, 0.05}, {-33.82, -8.98}, {-30.22, -17.5}},
+                                        {{-0.06, -35.03}, {9.13, -33.83}, {17.5, -30.26}}};
+    QEBListValQEBQZGeometryH drawn;
+    for (const auto &[begin, middle, end] : places) {
+        QEBQZCircleBdH arc;
+        arc.Create(model);
+        arc->Set3PointsArc(begin, middle, end, 1);
+        drawn.Append(arc);
+    }
+    const double near = 1, angle = 0.1;
+    EXPECT_EQ(editor().DeduceConstraints({horizontal(), vertical()}, {}, drawn, &near, &angle,
+                                         DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+              S_OK);
+    for (int i = 0; i < 5; ++i) {
+        EXPECT_TRUE(is_near(QEBQZCircleBdH(drawn[i + 1])->GetBegin(), places[i][0], 2 * near)) << i;
+        EXPECT_TRUE(is_near(QEBQZCircleBdH(drawn[i + 1])->GetEnd(), places[i][2], 2 * near)) << i;
+    }
+}
+
 TEST_F(deduction, ties_a_line_to_one_of_several_plates_that_stand_in_a_row) {
     QEBListValQEBQZGeometryH plates, drawn{line({-30, 5}, {-20, 5})};
     std::vector<QEBQZCartesianPointH> corners;
