@@ -157,14 +157,17 @@ auto drawing_fit::relate(body &first, body &second) -> std::optional<relation> {
         if (!is_nearly_drawn(wanted) ||
             !QEBQZConstraintAnalysis::CheckDefinition(first.element, second.element, type))
             continue;
-        // Where something ends at the other, the end is joined first. Then they are to touch there.
+        if (type == Tangency)
+            wanted.ends[2] = joint_of(first, second);
+        const bool is_drawn = type == Tangency && holds(wanted, exactly);
+        // Where something ends at the other, the end is joined first. Then they are to touch there. But what
+        // touches already does not give way to an end that only lies near.
         if (type == Tangency || (type == Coincidence && first.is_curve() != second.is_curve()))
             for (const auto &[point, other] : contacts(first, second))
                 if (const relation joined{Coincidence, {point, other}};
+                    (!is_drawn || holds(joined, exactly)) &&
                     !QEBQZConstraintIterator::AreConstrained(point->element, other->element) && take(joined))
                     return joined;
-        if (type == Tangency)
-            wanted.ends[2] = joint_of(first, second);
         // Circles that can share their centre are not meant to touch, but one arc may run into another.
         if (type == Tangency && !wanted.ends[2] && can_share_centre)
             break;

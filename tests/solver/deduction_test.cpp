@@ -330,6 +330,22 @@ TEST_F(deduction, lets_no_side_vanish_that_is_hardly_longer_than_the_tolerance) 
     }
 }
 
+TEST_F(deduction, leaves_a_short_edge_that_is_drawn_to_run_on_from_a_bend) {
+    QEBQZCircleBdH bend;
+    bend.Create(model);
+    bend->Set3PointsArc({42, 0}, {52, 10}, {48, 18}, 1);
+    // Its far end, too, lies near the circle of the bend.
+    const QEBQZLineBdH edge = line({48, 18}, {45.2, 20.1});
+    QEBListValQEBQZGeometryH drawn{line({0, 0}, {42, 0}), bend, edge, line({45.2, 20.1}, {25.2, 35.1})};
+    const double near = 1, angle = 0.1;
+    EXPECT_EQ(editor().DeduceConstraints({horizontal(), vertical()}, {}, drawn, &near, &angle,
+                                         DEDUCE_LIMITS | DEDUCE_DIRECTIONS | DEDUCE_PAIRS),
+              S_OK);
+    EXPECT_TRUE(QEBQZConstraintIterator::AreConstrained(bend, edge));
+    EXPECT_TRUE(is_near(edge->GetBegin(), {48, 18}));
+    EXPECT_TRUE(is_near(edge->GetEnd(), {45.2, 20.1}));
+}
+
 TEST_F(deduction, keeps_the_arcs_of_a_flange_whose_circles_nearly_coincide) {
     const QEBQZMathPoint places[][3] = {{{35.04, -0.08}, {33.8, 9.09}, {30.37, 17.54}},
                                         {{38.97, 22.52}, {32.18, 24.28}, {30.32, 17.48}},
