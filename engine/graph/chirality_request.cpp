@@ -117,7 +117,7 @@ std::vector<const link_end *> placing_links(const g_node &placed) {
 /// Whether `circle` has its radius from `distance`, as that of a ring about a given centre, or of a rounding
 /// in a corner. A wheel on the ground rolls instead, and one between parallel walls has their width.
 bool is_sized_by(const d_node &distance, const g_node &circle) {
-    if (!circle.is_free_circle())
+    if (!circle.is_free_circle() || circle.is_held())
         return false;
     std::vector<const link_end *> others =
         placing_links(circle.group_query() == GROUP_PLACEMENT ? *circle.group : circle);
