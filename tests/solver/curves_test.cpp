@@ -589,25 +589,52 @@ TEST_F(open_conics, keep_a_distance_in_the_drawing) {
     }
 }
 
-TEST_F(open_conics, stay_upright_when_their_ends_move_apart) {
-    constexpr double one_degree = std::numbers::pi / 180;
+TEST_F(open_conics, stay_upright_on_a_house_that_is_widened_and_turned) {
     for (const species kind : kinds)
         for (const double factor : {0.9, 1.1, 1.2}) {
             const QEBQZConicBdH roof = bow(kind, {0, 30}, -std::numbers::pi / 2);
             const QEBQZMathPoint begin = roof->GetBegin(), end = roof->GetEnd();
             const QEBQZCartesianPointH left = point(begin.GetX(), begin.GetY()),
                                        right = point(end.GetX(), end.GetY());
+            const QEBQZCartesianPointH ridge = point(0, 30);
+            relate(Coincidence, ridge, roof);
             limited(roof, left, right);
+            dimension(Distance, begin.DistanceTo({0, 30}), left, ridge);
             relate(Reference, left);
-            relate(Parallelism, side(left, right), horizontal());
+            const QEBQZLineBdH eaves = side(left, right);
+            const double level = horizontal()->GetDirection().AngleTo(eaves->GetDirection());
+            const QEBQZConstraintH slope = dimension(Angle, level, horizontal(), eaves);
             const double width = begin.DistanceTo(end);
             const QEBQZConstraintH span = dimension(Distance, width, left, right);
             ASSERT_EQ(solve(), S_OK);
-            for (const double share : {factor, 1.0}) {
-                ASSERT_EQ(change(span, share * width, 1), S_OK);
-                EXPECT_NEAR(roof->GetDirection().GetX(), 0, one_degree);
-            }
+            const auto expect_upright_after = [&](const QEBQZConstraintH &changed, double value) {
+                ASSERT_EQ(change(changed, value, 1), S_OK);
+                EXPECT_NEAR(roof->GetDirection() * eaves->GetDirection(), 0, 1e-6);
+            };
+            expect_upright_after(span, factor * width);
+            expect_upright_after(slope, level + 0.2);
+            expect_upright_after(span, width);
+            expect_upright_after(slope, level + 1);
         }
+}
+
+TEST_F(open_conics, lean_to_run_smoothly_into_a_ceiling) {
+    for (const species kind : kinds) {
+        const QEBQZConicBdH wall = bow(kind, {40, 10}, std::numbers::pi);
+        const QEBQZMathPoint upper = wall->GetBegin(), lower = wall->GetEnd();
+        ASSERT_GT(upper.GetY(), lower.GetY());
+        const QEBQZCartesianPointH top = point(upper.GetX(), upper.GetY()),
+                                   foot = point(lower.GetX(), lower.GetY()), corner = point(0, lower.GetY()),
+                                   above = point(0, upper.GetY());
+        limited(wall, top, foot);
+        relate(Reference, corner);
+        relate(Parallelism, side(corner, foot), horizontal());
+        relate(Tangency, wall, side(top, above));
+        dimension(Distance, upper.GetY() - lower.GetY(), corner, above);
+        const QEBQZConstraintH width = dimension(Distance, lower.GetX(), corner, foot);
+        ASSERT_EQ(solve(), S_OK);
+        EXPECT_EQ(change(width, 1.1 * lower.GetX(), 1), S_OK);
+    }
 }
 
 TEST_F(open_conics, are_met_far_beyond_the_ends_of_an_arc) {

@@ -4,6 +4,7 @@
 #include "engine/graph/variables/e_node.h"
 #include "engine/nodes/g_node/g_node.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
+#include "engine/numeric/iteration/chord_hold.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/geometry_tests.h"
 #include "engine/placement/geometry/kind_freedoms.h"
@@ -132,11 +133,11 @@ bool fix_lone_ellipse_or_curve(numeric_cluster &cluster, member_record &curve) {
     if (census.taken >= total)
         return false;
 
-    bool restricted = census.taken < curve.roles.count && !census.covered[COMPONENT_ROTATION];
-    if (restricted) {
+    const bool can_turn = census.taken < curve.roles.count && !census.covered[COMPONENT_ROTATION];
+    census.taken += can_turn;
+    bool restricted = can_turn && !has_curve_between_points(cluster);
+    if (restricted)
         anchor(curve, COMPONENT_ROTATION);
-        ++census.taken;
-    }
     const int open_radii = !census.covered[COMPONENT_MAJOR_RADIUS] + !census.covered[COMPONENT_MINOR_RADIUS];
     if (census.taken + open_radii <= curve.roles.count) {
         for (const int radius : {COMPONENT_MAJOR_RADIUS, COMPONENT_MINOR_RADIUS})

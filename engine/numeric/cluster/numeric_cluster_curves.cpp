@@ -57,16 +57,8 @@ void numeric_cluster::set_parameter_scales() {
     const auto set_parameter_scale = [&](member_record &record) {
         if (!record.node->is_ellipse_like())
             return;
-        const solve_geometry &curve = *record.node->shape;
-        const used_stretch &used = stretches[record.node];
-        const double span = parameter_span(curve, used, scale);
+        const double span = parameter_span(*record.node->shape, stretches[record.node], scale);
         record.vars.parameter_scale = span > epsilon ? scale / span : 10.0 * scale;
-        // An arc of a parabola slides rather than turns: else a bowed roof leans when its house is widened.
-        // At this reluctance, by a quarter of a degree for a tenth of the width.
-        constexpr double reluctance = 8.0;
-        if (used.box.count_above_one() && curve.underlying_geometry().runs_on())
-            record.vars.angular_scale =
-                std::max(record.vars.angular_scale, reluctance * used.box.largest_side());
     };
     std::ranges::for_each(members, set_parameter_scale);
     std::ranges::for_each(referred, set_parameter_scale);

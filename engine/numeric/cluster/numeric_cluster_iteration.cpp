@@ -8,6 +8,7 @@
 #include "engine/numeric/cluster/cluster_builder.h"
 #include "engine/numeric/cluster/numeric_cluster.h"
 #include "engine/numeric/equations/change_equation.h"
+#include "engine/numeric/iteration/chord_hold.h"
 #include "engine/numeric/iteration/cluster_stepper.h"
 #include "engine/numeric/iteration/drag_driver.h"
 #include "engine/numeric/iteration/free_motion.h"
@@ -92,9 +93,13 @@ iteration_result drive(cluster_stepper &stepper, newton_options options) {
 iteration_result run_driver(numeric_cluster &cluster, newton_options options,
                             const iteration_options &wanted) {
     cluster_stepper stepper(cluster);
-    const iteration_result result = drive(stepper, options);
+    chord_hold chords(cluster);
+    iteration_result result = drive(stepper, options);
+    if (!has_converged(result) && chords.start_without())
+        result = drive(stepper, options);
     if (has_converged(result) && wanted.use == solution_use::is_step_of_drag)
         cluster.changes_least ? return_towards_start(stepper) : go_back_along_freedoms(stepper);
+    chords.let_go();
     if (has_converged(result) && wanted.use == solution_use::notes_freedoms)
         note_freedoms(stepper);
     if (has_converged(result) && wanted.use == solution_use::shows_freedoms)

@@ -34,6 +34,7 @@ enum class equation_kind {
     parameter_link = 16,
     midpoint_spoke = 19,
     change = 20,
+    chord = 21,
 };
 
 /// What `equation::first_row` holds while the equation has no rows.
