@@ -8,6 +8,7 @@
 #include <numbers>
 #include <random>
 #include <set>
+#include <sstream>
 
 namespace sketch_solver::test {
 namespace {
@@ -307,6 +308,50 @@ TEST_F(proposals, survive_an_application_that_misbehaves) {
     drawing.proposals.accepts = nullptr;
     EXPECT_EQ(engine.autodimension(), GRX_AUTODIM_COMPLETED);
     EXPECT_EQ(drawing.proposals.added.size(), 8u);
+}
+
+TEST(a_drawing_that_contradicts_itself, ends_the_search_for_dimensions_soon) {
+    std::istringstream text(R"(
+        line axis 0 0 0 1 fixed
+        point origin 0 0 fixed
+        line k 38.5 -12.5 11.9 1.8
+        line l 51.5 8.6 -17.3 3.7
+        line m 28.9 25.6 3.3 15.4
+        line n 17.1 48.9 -9.9 -9.1
+        circle A 17.1 13.3 17.1
+        circle B -78.6 -153.6 224
+        circle C -8.8 15.7 34.9
+        circle D -7.8 9.2 28.3
+        point p 34.2 12.3
+        point q 28.9 25.6
+        point r 32.2 41
+        point s 17.1 48.9
+        coincident l p
+        coincident A p
+        coincident A q
+        coincident m q
+        coincident m r
+        coincident n s
+        coincident B r
+        coincident B s
+        tangent k D
+        tangent m C
+        tangent k C
+        tangent C D
+        evaluate
+        autodimension)");
+    static int polls;
+    polls = 0;
+    frustum_functions table = sketch::callbacks();
+    table.abort = [] { return ++polls, 0; };
+    sketch_runner runner(text);
+    runner.on_creation = [&table](sketch &drawing) {
+        drawing.engine().register_frustum_functions(&table);
+        drawing.engine().set_option(GRX_OP_ABORT_ON);
+    };
+    EXPECT_FALSE(runner.run());
+    EXPECT_GT(runner.drawing().proposals.added.size(), 10u);
+    EXPECT_LT(polls, 20000);
 }
 
 TEST_F(proposals, take_any_tolerance) {
