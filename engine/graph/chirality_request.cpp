@@ -291,9 +291,8 @@ bool chirality_request::can_apply() const {
 void chirality_request::apply() {
     if (!can_apply())
         return;
-    const bool at_circle = geometry_ && geometry_->is_circle_kind();
-    d_node &acting = acting_connection(dimension, at_circle ? geometry_ : nullptr);
-    if (at_circle && (acting.type != GRX_DISTANCE || is_direct_side_code(acting.chirality()))) {
+    d_node &acting = acting_connection(dimension, circle());
+    if (turns_at_circle(acting)) {
         acting.flip_chirality_at(geometry_);
         refresh_side(acting);
     } else {
@@ -302,7 +301,16 @@ void chirality_request::apply() {
 }
 
 bool chirality_request::stays_in_place() const {
-    return !geometry_ && has_no_other_place(acting_connection(dimension, nullptr));
+    d_node &acting = acting_connection(dimension, circle());
+    return !turns_at_circle(acting) && has_no_other_place(acting);
+}
+
+g_node *chirality_request::circle() const {
+    return geometry_ && geometry_->is_circle_kind() ? geometry_ : nullptr;
+}
+
+bool chirality_request::turns_at_circle(const d_node &acting) const {
+    return circle() && (acting.type != GRX_DISTANCE || is_direct_side_code(acting.chirality()));
 }
 
 equal_distance_chirality_request::equal_distance_chirality_request(equal_distance_d_node &equality,

@@ -31,6 +31,10 @@ protected:
     d_node &dimension;
 
 private:
+    /// The circle whose other side is asked for; null if it is only the other solution.
+    g_node *circle() const;
+    bool turns_at_circle(const d_node &acting) const;
+
     g_node *geometry_;
 };
 
