@@ -31,6 +31,10 @@ constexpr QEB2DCstDiag diagnostic_of(g_status_code status) {
     return QEB2DCstDiag::NotSolved;
 }
 
+constexpr bool is_failure(QEB2DCstDiag diagnostic) {
+    return diagnostic == QEB2DCstDiag::OverDefined || diagnostic == QEB2DCstDiag::NotConsistent;
+}
+
 /// `GetUnderDefinedStatus` of a geometry that keeps a mask of its freedoms: only loose geometry has any.
 inline HRESULT answer_freedoms(QEB2DCstDiag diagnostic, unsigned long freedoms, unsigned long *status) {
     if (!status)

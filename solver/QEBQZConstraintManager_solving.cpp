@@ -21,10 +21,6 @@ namespace {
 /// From this engine version on, an over-defined sketch is not tried again in relaxation mode.
 constexpr int selective_retry_version = 1300;
 
-bool is_failure(QEB2DCstDiag diagnostic) {
-    return diagnostic == QEB2DCstDiag::OverDefined || diagnostic == QEB2DCstDiag::NotConsistent;
-}
-
 bool is_procedural(const QEBQZElementH &curve) {
     return !curve.IsNull() && as<QEBQZGeometry>(curve).IsProcedural();
 }

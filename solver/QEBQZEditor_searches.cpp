@@ -6,6 +6,7 @@
 #include "model/QEBQZAxis.h"
 #include "model/QEBQZOffsetCurveBd.h"
 #include "model/QEBQZTolerance.h"
+#include "model/geometry_diagnostic.h"
 #include "solver/QEBQZConstraintFactory.h"
 #include "solver/QEBQZConstraintIterator.h"
 #include "solver/QEBQZConstraintManager.h"
@@ -398,8 +399,7 @@ bool relation_search::Drop(const std::vector<QEBQZConstraintH> &made, std::size_
 
 bool relation_search::DropUnsound(HRESULT solved) {
     const auto says_too_much = [&](const QEBQZConstraintH &made) {
-        return solved == S_FALSE && (made->GetDiagnostic() == QEB2DCstDiag::OverDefined ||
-                                     made->GetDiagnostic() == QEB2DCstDiag::NotConsistent);
+        return solved == S_FALSE && is_failure(made->GetDiagnostic());
     };
     // The fit does not know what free-form curves can take, so that proposals are the first to go.
     const bool has_moved = _fit.is_thrown();

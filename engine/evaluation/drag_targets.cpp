@@ -80,10 +80,11 @@ void apply_target(const listed_geometry &entry, const drag_target &target) {
 }
 
 bool keeps_size(const listed_geometry &entry) {
-    if (!changes_radius(entry.type) || !moves_by_transform(entry.type))
-        return moves_by_transform(entry.type);
-    return entry.value && entry.geometry->is_circle_kind() &&
-           std::abs(*entry.value - entry.geometry->shape->circle_radius(false)) <= linear_resolution();
+    const auto asks_for_present_radius = [&entry] {
+        return entry.value && entry.geometry->is_circle_kind() &&
+               std::abs(*entry.value - entry.geometry->shape->circle_radius(false)) <= linear_resolution();
+    };
+    return moves_by_transform(entry.type) && (!changes_radius(entry.type) || asks_for_present_radius());
 }
 
 bool move_as_one(listed_geometries listed) {

@@ -60,11 +60,7 @@ TEST_F(drawing, slot) {
 
 TEST_F(drawing, slot_keeps_its_shape_through_big_changes_and_a_long_drag) {
     const auto p1 = point(0, 0), p2 = point(58, 1), p3 = point(57, 19), p4 = point(1, 21);
-    const auto bottom = side(p1, p2), top = side(p3, p4);
-    const auto right = arc({58, 10}, p2, p3), left = arc({1, 10}, p4, p1);
-    for (const auto &straight : {bottom, top})
-        for (const auto &round : {right, left})
-            relate(Tangency, straight, round);
+    const auto [bottom, top, right, left] = slot_between(p1, p2, p3, p4);
     relate(Parallelism, bottom, top);
     relate(Reference, p1);
     const auto radius = dimension(Radius, 10, right), length = dimension(Length, 60, bottom);

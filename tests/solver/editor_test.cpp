@@ -692,11 +692,7 @@ TEST_F(moving, with_radii_keeps_the_shape) {
 
 TEST_F(moving, gives_either_end_of_a_slot_a_new_radius) {
     const auto a = point(0, -10), b = point(50, -10), c = point(50, 10), d = point(0, 10);
-    const auto bottom = side(a, b), top = side(c, d);
-    const auto right = arc({50, 0}, b, c), left = arc({0, 0}, d, a);
-    for (const auto &end : {right, left})
-        for (const auto &edge : {bottom, top})
-            relate(Tangency, edge, end);
+    const auto [bottom, top, right, left] = slot_between(a, b, c, d);
     relate(Parallelism, bottom, top);
     ASSERT_EQ(solve(), S_OK);
     double radius = 10;
@@ -740,11 +736,7 @@ TEST_F(moving, stretches_a_bent_line) {
 /// One listed place follows from the others, which a drag that holds them one by one does not see.
 TEST_F(moving, lengthens_a_slot_all_of_which_is_listed) {
     const auto a = point(0, 0), b = point(60, 0), c = point(60, 14), d = point(0, 14);
-    const auto bottom = side(a, b), top = side(c, d);
-    const auto right = arc({60, 7}, b, c), left = arc({0, 7}, d, a);
-    for (const auto &end : {right, left})
-        for (const auto &edge : {bottom, top})
-            relate(Tangency, edge, end);
+    const auto [bottom, top, right, left] = slot_between(a, b, c, d);
     dimension(Radius, 7, right);
     relate(Parallelism, bottom, horizontal());
     ASSERT_EQ(solve(), S_OK);
@@ -758,11 +750,7 @@ TEST_F(moving, lengthens_a_slot_all_of_which_is_listed) {
 /// The right end of the slot cannot follow, and neither end is to go to the other instead.
 TEST_F(moving, does_not_close_a_slot_that_cannot_be_lengthened) {
     const auto a = point(0, 0), b = point(75, 0), c = point(75, 10), d = point(0, 10);
-    const auto bottom = side(a, b), top = side(c, d);
-    const auto right = arc({75, 5}, b, c), left = arc({0, 5}, d, a);
-    for (const auto &end : {right, left})
-        for (const auto &edge : {bottom, top})
-            relate(Tangency, edge, end);
+    const auto [bottom, top, right, left] = slot_between(a, b, c, d);
     relate(Parallelism, bottom, horizontal());
     relate(Reference, c);
     ASSERT_EQ(solve(), S_OK);

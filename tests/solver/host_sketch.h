@@ -80,6 +80,23 @@ protected:
         relate(RelimitEnd, curve, end);
         return curve;
     }
+    struct slot {
+        QEBQZLineBdH bottom, top;
+        QEBQZCircleBdH right, left;
+    };
+    /// Two edges that run smoothly into round ends. The corners are those of the bottom, then of the top.
+    slot slot_between(const QEBQZCartesianPointH &a, const QEBQZCartesianPointH &b,
+                      const QEBQZCartesianPointH &c, const QEBQZCartesianPointH &d) {
+        const auto end = [this](const QEBQZCartesianPointH &from, const QEBQZCartesianPointH &to) {
+            const QEBQZMathPoint begin = from->GetPoint();
+            return arc(begin + 0.5 * (to->GetPoint() - begin), from, to);
+        };
+        const slot made{side(a, b), side(c, d), end(b, c), end(d, a)};
+        for (const auto &round : {made.right, made.left})
+            for (const auto &straight : {made.bottom, made.top})
+                relate(Tangency, straight, round);
+        return made;
+    }
     QEBQZSetH rigid_set(const QEBListValQEBQZGeometryH &members) {
         QEBQZSetH made;
         made.Create(model);
