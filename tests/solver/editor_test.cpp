@@ -84,12 +84,7 @@ TEST_F(moving, keeps_the_length_of_a_segment_that_turns_far) {
 }
 
 TEST_F(moving, turns_a_new_line_where_it_lies) {
-    const std::vector corners{point(0, 0), point(80, 0), point(80, 40), point(0, 40)};
-    std::vector<QEBQZLineBdH> sides;
-    for (int i = 0; i < 4; ++i)
-        sides.push_back(side(corners[i], corners[(i + 1) % 4]));
-    for (int i = 0; i < 3; ++i)
-        relate(Perpendicularity, sides[i], sides[i + 1]);
+    const auto [corners, sides] = plate_at(0, 0, 80, 40);
     for (const bool is_listed : {false, true})
         for (const QEB2DCstType turn : {Parallelism, Perpendicularity}) {
             const bool is_steep = turn == Parallelism;
@@ -118,13 +113,7 @@ TEST_F(moving, turns_a_plate_about_the_corner_that_is_held) {
     double place = 0;
     for (int held = 0; held < 4; ++held)
         for (int turned = 0; turned < 4; ++turned, place += 300) {
-            const std::vector corners{point(place, 0), point(place + 80, 0), point(place + 80, 40),
-                                      point(place, 40)};
-            std::vector<QEBQZLineBdH> sides;
-            for (int i = 0; i < 4; ++i)
-                sides.push_back(side(corners[i], corners[(i + 1) % 4]));
-            for (int i = 0; i < 3; ++i)
-                relate(Perpendicularity, sides[i], sides[i + 1]);
+            const auto [corners, sides] = plate_at(place, 0, 80, 40);
             relate(Reference, corners[held]);
             ASSERT_EQ(solve(), S_OK);
             relate(Parallelism, sides[turned], turned % 2 == 0 ? vertical() : horizontal());
@@ -150,12 +139,7 @@ TEST_F(moving, leaves_a_triangle_its_height_when_a_side_is_made_level) {
 }
 
 TEST_F(moving, brings_a_plate_back_whose_height_is_edited_up_and_down) {
-    const std::vector corners{point(0, 0), point(40, 0), point(40, 25), point(0, 25)};
-    std::vector<QEBQZLineBdH> sides;
-    for (int i = 0; i < 4; ++i)
-        sides.push_back(side(corners[i], corners[(i + 1) % 4]));
-    for (int i = 0; i < 3; ++i)
-        relate(Perpendicularity, sides[i], sides[i + 1]);
+    const auto [corners, sides] = plate_at(0, 0, 40, 25);
     dimension(Distance, 40, corners[0], corners[1]);
     const auto height = dimension(Distance, 25, corners[1], corners[2]);
     ASSERT_EQ(solve(), S_OK);
@@ -851,12 +835,7 @@ TEST_F(moving, what_comes_to_a_listed_part_leaves_it_in_place) {
 }
 
 TEST_F(moving, listed_corners_do_not_tilt_what_a_listed_side_keeps_level) {
-    const std::vector corners{point(0, 0), point(100, 0), point(100, 50), point(0, 50)};
-    std::vector<QEBQZLineBdH> sides;
-    for (int i = 0; i < 4; ++i)
-        sides.push_back(side(corners[i], corners[(i + 1) % 4]));
-    for (int i = 0; i < 3; ++i)
-        relate(Perpendicularity, sides[i], sides[i + 1]);
+    const auto [corners, sides] = plate_at(0, 0, 100, 50);
     const auto height = dimension(Distance, 50, corners[1], corners[2]);
     ASSERT_EQ(solve(), S_OK);
     height->SetValue(55);
@@ -865,20 +844,7 @@ TEST_F(moving, listed_corners_do_not_tilt_what_a_listed_side_keeps_level) {
 }
 
 TEST_F(moving, what_cannot_turn_keeps_its_size) {
-    struct rectangle {
-        std::vector<QEBQZCartesianPointH> corners;
-        std::vector<QEBQZLineBdH> sides;
-    };
-    const auto draw = [this](double x, double y) {
-        rectangle drawn{{point(x, y), point(x + 60, y), point(x + 60, y + 30), point(x, y + 30)}, {}};
-        for (int i = 0; i < 4; ++i) {
-            drawn.sides.push_back(side(drawn.corners[i], drawn.corners[(i + 1) % 4]));
-            if (i > 0)
-                relate(Perpendicularity, drawn.sides[i - 1], drawn.sides[i]);
-        }
-        return drawn;
-    };
-    const auto turn = [this](const rectangle &turned, const QEBQZMathPoint &centre) {
+    const auto turn = [this](const plate &turned, const QEBQZMathPoint &centre) {
         QEBListValQEBQZGeometryH all;
         for (int i = 0; i < 4; ++i) {
             all.Append(turned.corners[i]);
@@ -887,7 +853,8 @@ TEST_F(moving, what_cannot_turn_keeps_its_size) {
         std::vector<QEBQZMathTransformation> quarter(all.Size(), {centre, QEBPIBY2});
         EXPECT_EQ(editor().Transform(all, quarter.data(), nullptr, nullptr, Standard, 1), S_OK);
     };
-    const rectangle level = draw(10, 100), beside = draw(100, 100), on_axis = draw(10, 0);
+    const plate level = plate_at(10, 100, 60, 30), beside = plate_at(100, 100, 60, 30),
+                on_axis = plate_at(10, 0, 60, 30);
     relate(Parallelism, level.sides[0], horizontal());
     relate(Parallelism, beside.sides[0], level.sides[0]);
     relate(Coincidence, on_axis.corners[0], horizontal());

@@ -80,6 +80,20 @@ protected:
         relate(RelimitEnd, curve, end);
         return curve;
     }
+    struct plate {
+        std::vector<QEBQZCartesianPointH> corners;
+        std::vector<QEBQZLineBdH> sides;
+    };
+    /// Four edges at right angles, counter-clockwise from this lower left corner. Nothing gives its size.
+    plate plate_at(double x, double y, double width, double height) {
+        plate made{{point(x, y), point(x + width, y), point(x + width, y + height), point(x, y + height)},
+                   {}};
+        for (int i = 0; i < 4; ++i)
+            made.sides.push_back(side(made.corners[i], made.corners[(i + 1) % 4]));
+        for (int i = 0; i < 3; ++i)
+            relate(Perpendicularity, made.sides[i], made.sides[i + 1]);
+        return made;
+    }
     struct slot {
         QEBQZLineBdH bottom, top;
         QEBQZCircleBdH right, left;
