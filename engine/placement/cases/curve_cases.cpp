@@ -192,6 +192,23 @@ measured_gap measure_gap(const pair_move &move) {
     return {gap, {.found = true}, end};
 }
 
+/// Of two that touch: has the sign of the gap beside their contact, where they bend away from each other.
+double gap_beside_contact(const pair_move &move, const measured_gap &contact) {
+    const solve_geometry &first = *move.first;
+    const curve_frame curve = contact.on_second.frame_on(*move.second);
+    const auto left_turn_along = [&curve](vector2 direction) {
+        return std::copysign(1.0, dot(curve.tangent, direction)) * curve.curvature();
+    };
+    if (is_circular_kind(first)) // A centre on the curve belongs on the side away from where it is to touch.
+        return dot(first.position() - help_point_of(first, move.value_object), curve.normal());
+    if (first.kind == GRX_LINE)
+        return left_turn_along(first.line_direction());
+    if (!first.is_ellipse_like())
+        return contact.value;
+    const curve_frame own = contact.on_first.frame_on(first);
+    return left_turn_along(own.tangent) - own.curvature();
+}
+
 void record_tangent_sense(const solve_geometry &line, const solve_geometry &curve, double touch,
                           dimension_value_access &access) {
     const double t = access.has_help(curve) ? access.help_parameter(curve) : touch;
@@ -226,11 +243,8 @@ void side_case_with_curve(const pair_move &record) {
         gap.on_second = dimension_end_parameter(*move.second, &access, *move.first);
         gap.value = -offset_from_line(gap.on_second.frame_on(*move.second).point, *move.first);
     }
-    if (is_circular_kind(*move.first) && std::abs(gap.value) < linear_resolution()) {
-        // A centre on the curve belongs on the side away from where the circle is to touch.
-        const curve_frame frame = gap.on_second.frame_on(*move.second);
-        gap.value = dot(move.first->position() - help_point_of(*move.first, &access), frame.normal());
-    }
+    if (std::abs(gap.value) < linear_resolution())
+        gap.value = gap_beside_contact(move, gap);
     access.offset_side = side_of(gap.value);
     if (move.first->kind == GRX_LINE)
         record_tangent_sense(*move.first, *move.second, gap.on_second.value, access);
