@@ -167,11 +167,17 @@ bool is_iterated_between_positions(const d_node &distance) {
     return joins_positions(distance) && std::ranges::any_of(ends, is_iterated);
 }
 
+bool joins_oval_and_line(const d_node &distance) {
+    const g_node *first = distance.first_end_node(), *second = distance.second_end_node();
+    return (first->kind() == GRX_ELLIPSE && second->is_line()) ||
+           (first->is_line() && second->kind() == GRX_ELLIPSE);
+}
+
 /// Help points tell on which side of a curved end the dimension acts, and that changes. Without them only the
 /// closest points count, so all that is left is mostly the mirror image.
 void take_other_side(d_node &dimension) {
     dimension_value_access &access = *dimension.measuring_access();
-    const bool has_help = is_direct_side_code(dimension.chirality());
+    const bool has_help = is_direct_side_code(dimension.chirality()) && !joins_oval_and_line(dimension);
     if (has_help || turns_inside_out(dimension)) {
         const g_node *passed = size_giver(dimension);
         dimension.flip_chirality_at(nullptr);

@@ -8,6 +8,8 @@
 #include "engine/placement/geometry/point_pairs.h"
 #include "engine/placement/sides/help_points.h"
 
+#include <numbers>
+
 namespace sketch_solver {
 
 namespace {
@@ -93,6 +95,16 @@ end_parameter foot_of_held_end(const solve_geometry &curve, const solve_geometry
     return {foot.found() ? foot.first.value : from, foot.found(), foot.first.corner};
 }
 
+/// Asked to the other side of a line, an ellipse passes it as a whole and turns the opposite edge to it.
+double facing_edge(const solve_geometry &curve, const dimension_value_access *access,
+                   const solve_geometry &other, double touch) {
+    if (!access || !(access->chirality_bits & CHIRALITY_FIRST_END) || curve.kind != GRX_ELLIPSE ||
+        other.kind != GRX_LINE)
+        return touch;
+    const bool faces_from_left = dot(curve.evaluate(touch).first, other.line_direction()) > 0.0;
+    return faces_from_left == (access->offset_side == SIDE_POSITIVE) ? touch : touch + std::numbers::pi;
+}
+
 } // namespace
 
 curve_frame end_parameter::frame_on(const solve_geometry &curve) const {
@@ -105,7 +117,7 @@ curve_frame end_parameter::frame_on(const solve_geometry &curve) const {
 std::optional<double> curve_end_parameter(const solve_geometry &curve, const dimension_value_access *access,
                                           const solve_geometry &other) {
     if (const curve_handle *help = help_on(curve, access))
-        return help->parameter();
+        return help->is_fixed() ? help->parameter() : facing_edge(curve, access, other, help->parameter());
     const evaluation_mode_scope as_drawn(MODE_DRAWN);
     const end_parameter end = other.is_ellipse_like() ? dimension_end_parameters(curve, other, access).first
                                                       : searched_end_parameter(curve, access, other);
@@ -124,7 +136,9 @@ std::optional<double> corner_met_from_help(const solve_geometry &curve, const di
 
 end_parameter searched_end_parameter(const solve_geometry &curve, const dimension_value_access *access,
                                      const solve_geometry &other) {
-    return searched_ends(curve, other, access).first;
+    end_parameter end = searched_ends(curve, other, access).first;
+    end.value = facing_edge(curve, access, other, end.value);
+    return end;
 }
 
 end_parameter dimension_end_parameter(const solve_geometry &curve, const dimension_value_access *access,
