@@ -124,8 +124,10 @@ std::optional<closest_pair> helped_touch_points(const solve_geometry &first, con
     return closest_pair{on_first.point(), on_second.point()};
 }
 
+/// A place on the rim does not: there the circle touches.
 bool lies_inside(vector2 point, const solve_geometry &shape) {
-    return is_circular_kind(shape) && (point - shape.circle_centre()).length() <= shape.circle_radius();
+    return is_circular_kind(shape) &&
+           (point - shape.circle_centre()).length() < shape.circle_radius() - linear_resolution();
 }
 
 /// Puts `touch` where `bare`, an end without help, faces the help of the other end. From inside a circle both
@@ -241,7 +243,10 @@ int help_side_code(const solve_geometry &first, const solve_geometry &second,
             on_second.set_point(points->on_second);
         }
     }
-    nearest_points(first, on_first, second, on_second, on_first, on_second);
+    // A crossing counts as a contact: from a circle that reaches into a curve, the nearest common normal
+    // would lead through to the other side.
+    if (!on_first.point().equals(on_second.point()))
+        nearest_points(first, on_first, second, on_second, on_first, on_second);
 
     const vector2 first_centre = first_is_circle ? first.circle_centre() : on_first.point();
     const vector2 second_centre = second_is_circle ? second.circle_centre() : on_second.point();
