@@ -193,6 +193,8 @@ private:
     /// notice is sent.
     int CountFailed() const;
     sketch_solver::chirality_result RequestSwap(const chirality_swap &wanted);
+    /// Asks again for what an undo has taken back.
+    void RepeatSwaps(const std::vector<chirality_swap> &swaps);
     /// Moves what may move, and solves from there.
     void SolveFrom(const std::vector<sketch_solver::moved_geometry> &moves, sketch_solver::solve_mode mode);
     /// Tells the engine what has been redrawn since the last run. It takes what is marked for all that has

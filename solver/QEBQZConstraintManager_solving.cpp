@@ -107,8 +107,7 @@ void QEBQZConstraintManager::SolveNearby(const std::function<void()> &solve_as_a
     };
     const auto begin_anew = [this] {
         Undo();
-        for (const chirality_swap &undone : _swaps)
-            RequestSwap(undone);
+        RepeatSwaps(_swaps);
     };
     note(solve_as_asked);
     if (has_turned) {
@@ -130,6 +129,11 @@ void QEBQZConstraintManager::SolveNearby(const std::function<void()> &solve_as_a
         begin_anew();
         best->solve();
     }
+}
+
+void QEBQZConstraintManager::RepeatSwaps(const std::vector<chirality_swap> &swaps) {
+    for (const chirality_swap &undone : swaps)
+        RequestSwap(undone);
 }
 
 int QEBQZConstraintManager::CountFailed() const {
@@ -313,11 +317,17 @@ HRESULT QEBQZConstraintManager::Evaluate(const QEBListValQEBQZGeometryH &geometr
 
         const node_array listed = NodesOf(geometries);
         Solve(listed, again, *engine_mode);
+        // The second attempt keeps the sides that were asked for, unless they may be what fails.
+        if (!_swaps.empty() && CountFailed() != 0)
+            _swaps.clear();
+        const std::vector<chirality_swap> swaps = _swaps;
         bool undone = false;
         HRESULT status = ReadResults(READ_DIAGNOSTICS, undone);
         if (status == S_FALSE && MayRetryRelaxed(*engine_mode)) {
-            if (!undone)
+            if (!undone) {
                 Undo();
+                RepeatSwaps(swaps);
+            }
             Solve(listed, true, GRX_RELAXATION_SOLVE);
             status = ReadResults(READ_DIAGNOSTICS);
         }

@@ -1,3 +1,4 @@
+#include "model/QEBQZConicCurveBd.h"
 #include "tests/solver/host_sketch.h"
 
 #include <cmath>
@@ -241,6 +242,36 @@ TEST_F(triangle, is_swapped_although_a_slope_elsewhere_is_levelled) {
     side(third, first);
     EXPECT_EQ(editor().Evaluate({}, 0, MinimumMove), S_OK);
     EXPECT_TRUE(is_at(apex, 4, -3));
+}
+
+TEST_F(triangle, is_swapped_although_something_elsewhere_is_impossible) {
+    const auto lone = point(20, 5);
+    dimension(Distance, 1, lone, left);
+    dimension(Distance, 1, lone, right);
+    ASSERT_EQ(solve(), S_FALSE);
+    ASSERT_EQ(editor().SwapChirality(from_left, {}), S_OK);
+    EXPECT_EQ(solve(), S_FALSE);
+    EXPECT_TRUE(is_at(apex, 4, -3));
+}
+
+TEST_F(triangle, is_swapped_although_something_elsewhere_has_just_been_over_defined) {
+    const auto first = point(20, 0), second = point(30, 0);
+    dimension(Distance, 10, first, second);
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(editor().SwapChirality(from_left, {}), S_OK);
+    dimension(Distance, 12, first, second);
+    EXPECT_EQ(solve(), S_FALSE);
+    EXPECT_TRUE(is_at(apex, 4, -3));
+}
+
+TEST_F(triangle, stays_on_its_side_if_a_swap_would_break_a_curve) {
+    QEBQZConicCurveBdH arch;
+    arch.Create(model);
+    arch->Create(left, {}, right, {}, apex, {}, point(1, 1.5), {}, point(7, 1.5), {}, 0.5);
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(editor().SwapChirality(from_left, {}), S_OK);
+    EXPECT_EQ(solve(), S_OK);
+    EXPECT_TRUE(is_at(apex, 4, 3));
 }
 
 TEST_F(triangle, stays_swapped_when_a_line_turns_after_a_move) {
