@@ -11,6 +11,7 @@
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/solution_reports.h"
 #include "engine/placement/sides/dimension_end_parameters.h"
+#include "engine/placement/sides/help_points.h"
 
 #include <algorithm>
 #include <cassert>
@@ -134,9 +135,8 @@ bool p_node::is_met_at(double place) const {
         return has_foot_here(other.position());
 
     const solve_point meeting(here.point);
-    const curve_handle *help = dimension.access->help_handle(other);
-    curve_handle on_other = help ? *help : curve_handle(other);
-    if (!help)
+    curve_handle on_other(other);
+    if (!resolve_help_point(other, *dimension.access, on_other))
         on_other.set_point(here.point);
     curve_handle at_meeting(meeting);
     at_meeting.set_point(here.point);
