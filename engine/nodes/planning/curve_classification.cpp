@@ -98,8 +98,8 @@ bool rim_link_is_placeable(const ellipse_census &census) {
         return false;
     if (census.angular == 0)
         return census.parameter_links() < 2;
-    return census.own_parameter_links == 0 ||
-           (census.own_parameter_links == 1 && !census.parameter_partner_is_line);
+    // The construction would let it slide along another curve, away from the place where it is held.
+    return census.parameter_links() == 0 || (!census.rim_on_curve && !census.parameter_partner_is_line);
 }
 
 } // namespace

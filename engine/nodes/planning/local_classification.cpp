@@ -65,18 +65,15 @@ bool shared_distances_cross(const link_stack &links) {
     return !(alike(0, 2) && alike(1, 3)) && !(alike(0, 3) && alike(1, 2));
 }
 
-/// A free circle that touches too many curves has no closed form.
+/// A free circle that touches too many curves has no closed form. Where a contact is held at its place on the
+/// curve, that is a condition of its own.
 local_solve_code classify_placeable_circle(const g_node &circle) {
     if (circle.radius_freedoms_taken() != 0 || circle.freedoms_taken_by_links() < 2)
         return LOCAL_DIRECT;
-    int links = 0;
     int curves = 0;
-    for (const link_end *end : circle.links.enabled()) {
-        if (has_type(*end, GRX_PARAMETER_LINK))
-            continue;
-        ++links;
-        curves += end->far_node()->is_ellipse_like();
-    }
+    for (const link_end *end : circle.links.enabled())
+        curves += !has_type(*end, GRX_PARAMETER_LINK) && end->far_node()->is_ellipse_like();
+    const int links = circle.links.active();
     return (links == 2 && curves > 1) || (links == 3 && curves > 0) ? LOCAL_CLUSTER : LOCAL_DIRECT;
 }
 
