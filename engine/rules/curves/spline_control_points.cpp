@@ -76,14 +76,25 @@ private:
         for (const auto [line, link] : tangent_lines(spline_)) {
             if (!touches_at_end(link, end, t))
                 continue;
-            if (mode_ == rule_mode::add) {
+            if (mode_ == rule_mode::add)
                 changed |= add_implied_relation(graph_, next, GRX_COINCIDENT, line);
-            } else if (is_or_was_linked(next, line, GRX_COINCIDENT)) {
-                add_implied_relation(graph_, end, GRX_COINCIDENT, line);
+            // Where a point is held there too, a held tangency gives way at once: if contacts at held places
+            // were pruned first, the incidence with the end would go because of the tangency, and then the
+            // tangency because of the incidence. Others are still needed to plan how the line moves.
+            if ((mode_ == rule_mode::prune_only || (held_parameter(link) && holds_point_at(t))) &&
+                is_or_was_linked(next, line, GRX_COINCIDENT)) {
+                changed |= add_implied_relation(graph_, end, GRX_COINCIDENT, line);
                 changed |= is_or_was_linked(end, line, GRX_COINCIDENT) && link.dimension()->retire(PRUNED);
             }
         }
         return changed;
+    }
+
+    bool holds_point_at(double t) const {
+        for (const auto [point, link] : points_on(spline_))
+            if (const p_node *held = held_parameter(link); held && is_at(held->parameter(), t))
+                return true;
+        return false;
     }
 
     bool touches_at_end(link_end &tangency, g_node &end, double t) const {
