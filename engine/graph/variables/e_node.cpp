@@ -1,6 +1,7 @@
 #include "engine/graph/variables/e_node.h"
 
 #include "engine/base/callback_dispatch.h"
+#include "engine/base/evaluation_mode.h"
 #include "engine/base/warning_stream.h"
 #include "engine/graph/d_node.h"
 #include "engine/graph/graph_contents.h"
@@ -153,7 +154,8 @@ bool e_node::update_parameters() const {
         if (parameter.acting_dimension().cluster_record())
             return true;
         const std::optional<double> measured = parameter.measured_parameter();
-        if (measured)
+        // Between solves the help point is where the application has it, and keeps the way back for an undo.
+        if (measured && current_evaluation_mode() != MODE_DRAWN)
             parameter.dimension.access->move_help_parameter(*parameter.curve.shape, *measured);
         return measured.has_value();
     });

@@ -152,6 +152,10 @@ TEST(equations, one_on_a_parameter_slides_a_point_along_its_curve) {
     engine.evaluate();
     EXPECT_TRUE(drawing.is_solved());
     EXPECT_NEAR(point.position.x, 10 * std::cos(1.2), 1e-6);
+    for (const double parameter_then : {std::atan2(0.6, 0.8), 1.2, std::atan2(0.6, 0.8), 1.2}) {
+        drawing.undo(GRX_UNDO_TO_PREVIOUS);
+        EXPECT_NEAR(engine.help_parameter(ellipse.handle, on.handle), parameter_then, 1e-6);
+    }
     EXPECT_EQ(engine.get_e_of_p(parameter, 0, nullptr, nullptr), 1);
     EXPECT_EQ(engine.get_g_of_e(follows.handle, 0, nullptr, nullptr), 0);
     engine.erase_p(parameter);
