@@ -160,7 +160,8 @@ public:
     bool add_g_to_e(void *application, e_node *e, g_node *g);
 
     /// The residual of a non-linear equation may then follow the parameter by `help_parameter`. Of a linear
-    /// equation it is a term like any variable, and an inequality takes one variable or parameter.
+    /// equation it is a term like any variable, and an inequality takes one variable or parameter. On a
+    /// closed curve a linear equation holds at any turn, unless it also names a length.
     bool add_p_to_e(void *application, e_node *e, p_node *p);
 
     /// Its equations stay, without their terms of it.

@@ -189,7 +189,27 @@ std::optional<double> e_node::residual() const {
     }
     double sum = constant();
     for_each_summand([&sum](double summand) { sum += summand; });
+    if (const double turn = turn_of_parameters(); turn > 0.0)
+        sum = std::remainder(sum, turn);
     return std::isfinite(sum) ? std::optional(sum) : std::nullopt;
+}
+
+double e_node::turn_of_parameters() const {
+    std::vector<double> turns;
+    for (const parameter_term &term : parameter_terms_)
+        if (const solve_geometry &curve = *term.parameter->curve.shape; !curve.is_bounded())
+            turns.push_back(std::abs(term.coefficient(*this) * curve.period()));
+    const auto is_length = [](const term_link *term) {
+        const v_node *variable = term->variable();
+        return variable && variable->dimension() && !variable->has_direction();
+    };
+    if (turns.empty() || std::ranges::any_of(terms_, is_length))
+        return 0.0;
+    const double shortest = std::ranges::min(turns);
+    const auto is_multiple = [shortest](double turn) {
+        return std::abs(std::remainder(turn, shortest)) < angular_resolution();
+    };
+    return std::ranges::all_of(turns, is_multiple) ? shortest : 0.0;
 }
 
 double e_node::largest_term_magnitude() const {

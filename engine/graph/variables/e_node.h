@@ -93,6 +93,9 @@ private:
     template <class Action>
     void for_each_summand(Action action, const term_link *left_out = nullptr) const;
     double largest_term_magnitude() const;
+    /// Of a linear equation: by what its sum may differ while every place stays what it is, since a closed
+    /// curve has no first turn. 0 when a length tells the turns apart, or they do not fit into each other.
+    double turn_of_parameters() const;
 
     std::vector<term_link *> terms_;
     std::vector<parameter_term> parameter_terms_;

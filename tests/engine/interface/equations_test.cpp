@@ -162,30 +162,41 @@ TEST(equations, one_on_a_parameter_slides_a_point_along_its_curve) {
     EXPECT_EQ(engine.get_p_of_e(follows.handle, 0, nullptr, nullptr), 0);
 }
 
-TEST(equations, linear_ones_and_bounds_take_parameters) {
-    sketch drawing;
-    dimension_system &engine = drawing.engine();
-    frustum_functions table = sketch::callbacks();
-    table.equation_coefficient_value = [](void *, void *, void *factor) {
-        return *static_cast<double *>(factor);
-    };
-    engine.register_frustum_functions(&table);
+/// Linear equations and bounds on the places of points along an ellipse.
+class parameters_on_an_ellipse : public testing::Test {
+protected:
+    parameters_on_an_ellipse() {
+        frustum_functions table = sketch::callbacks();
+        table.equation_coefficient_value = [](void *equation, void *unknown, void *factor) {
+            return factor == equation
+                       ? sketch::callbacks().equation_coefficient_value(equation, unknown, factor)
+                       : *static_cast<double *>(factor);
+        };
+        engine.register_frustum_functions(&table);
+    }
 
-    geometry &ellipse = drawing.fix(drawing.add({GRX_ELLIPSE, {0, 0}, {1, 0}, 10, 5}));
-    geometry &first = drawing.point({8, 3}), &second = drawing.point({0, 5});
-    const auto parameter_of = [&](geometry &point) {
+    static vector2 place_at(double angle) { return {10 * std::cos(angle), 5 * std::sin(angle)}; }
+    static double angle_of(const geometry &point) {
+        return std::atan2(point.position.y / 5, point.position.x / 10);
+    }
+    p_node *parameter_of(geometry &point) {
         dimension on;
         on.type = GRX_COINCIDENT;
         on.ends = {&point, &ellipse};
         on.help = {{&ellipse, point.position}};
         dimension &added = drawing.add(on);
         return engine.parameter_node(&added, ellipse.handle, added.handle);
-    };
-    const auto angle_of = [](const geometry &point) {
-        return std::atan2(point.position.y / 5, point.position.x / 10);
-    };
-    p_node *of_first = parameter_of(first), *of_second = parameter_of(second);
+    }
+
+    sketch drawing;
+    dimension_system &engine = drawing.engine();
+    geometry &ellipse = drawing.fix(drawing.add({GRX_ELLIPSE, {0, 0}, {1, 0}, 10, 5}));
     double plus = 1, minus = -1;
+};
+
+TEST_F(parameters_on_an_ellipse, are_taken_by_linear_equations_and_bounds) {
+    geometry &first = drawing.point({8, 3}), &second = drawing.point({0, 5});
+    p_node *of_first = parameter_of(first), *of_second = parameter_of(second);
     sketch_equation &apart = drawing.equation(-0.5, {});
     ASSERT_TRUE(engine.add_p_to_e(&plus, apart.handle, of_second));
     ASSERT_TRUE(engine.add_p_to_e(&minus, apart.handle, of_first));
@@ -210,7 +221,7 @@ TEST(equations, linear_ones_and_bounds_take_parameters) {
 
     const auto drag_to = [&](double angle) {
         const vector2 start = first.position;
-        drawing.drag(first, motion(vector2{10 * std::cos(angle), 5 * std::sin(angle)} - start));
+        drawing.drag(first, motion(place_at(angle) - start));
         EXPECT_NEAR(angle_of(second) - angle_of(first), 0.5, 1e-6);
     };
     drag_to(0.1);
@@ -218,6 +229,36 @@ TEST(equations, linear_ones_and_bounds_take_parameters) {
     drag_to(0.7);
     EXPECT_LT(angle_of(first), 0.4 + 1e-6);
     EXPECT_EQ(drawing.breach(), "");
+}
+
+TEST_F(parameters_on_an_ellipse, go_round_and_round) {
+    geometry &driven = drawing.point(place_at(5.3)), &follower = drawing.point(place_at(5.9));
+    p_node *of_driven = parameter_of(driven), *of_follower = parameter_of(follower);
+    sketch_variable &crank = drawing.variable(5.3);
+    sketch_equation &drives = drawing.equation(0, {{-1, {&crank}}}), &ahead = drawing.equation(-0.5, {});
+    sketch_equation &turns = drawing.equation(0, {{1, {&crank}}});
+    ASSERT_TRUE(engine.add_p_to_e(&plus, drives.handle, of_driven));
+    ASSERT_TRUE(engine.add_p_to_e(&plus, ahead.handle, of_follower));
+    ASSERT_TRUE(engine.add_p_to_e(&minus, ahead.handle, of_driven));
+    for (const double angle : {5.5, 6.1, 6.7, 13.0}) {
+        turns.constant = -angle;
+        engine.evaluate();
+        EXPECT_EQ(drawing.status(drives), D_SOLVED);
+        EXPECT_EQ(drawing.status(ahead), D_SOLVED);
+        EXPECT_LT((driven.position - place_at(angle)).length(), 1e-5);
+        EXPECT_LT((follower.position - place_at(angle + 0.5)).length(), 1e-5);
+    }
+}
+
+TEST_F(parameters_on_an_ellipse, equal_a_length_without_a_turn_more) {
+    geometry &point = drawing.point(place_at(1.5)), &vertex = drawing.fix(drawing.point({-10, 0}));
+    p_node *parameter = parameter_of(point);
+    sketch_variable &length = drawing.variable(drawing.distance(point, vertex, 12));
+    sketch_equation &equal = drawing.equation(0, {{-1, {&length}}});
+    ASSERT_TRUE(engine.add_p_to_e(&plus, equal.handle, parameter));
+    engine.evaluate();
+    EXPECT_EQ(drawing.status(equal), D_SOLVED);
+    EXPECT_NEAR((point.position - vertex.position).length(), angle_of(point), 1e-5);
 }
 
 TEST(equations, one_that_places_a_point_holds_wherever_it_is_named) {
