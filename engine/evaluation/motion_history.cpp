@@ -13,10 +13,12 @@ motion_history::motion_history(node_graph &partition) {
     partition.for_each_application_connection([this](connector &connection) {
         connections_.push_back({&connection, connection.older_state, connection.older_public_status});
     });
-    for (const d_node *dimension : partition.application_d_list.members<d_node>()) {
+    for (d_node *dimension : partition.application_d_list.members<d_node>()) {
+        // Only what replaces a directed distance moves its help points. Where all moves as one, nothing does.
+        const bool goes_along = dimension->distance_direction().is_directed() && !dimension->replaced_by;
         for (const g_node *end : {dimension->end_node_1, dimension->end_node_2}) {
             if (curve_handle *handle = dimension->access->help_handle(*end->shape)) {
-                help_points_.push_back({handle, *handle, *handle});
+                help_points_.push_back({dimension, end->shape.get(), handle, *handle, *handle, goes_along});
                 help_points_.back().began.reset_selected(false);
                 help_points_.back().moved.exchange_selected();
             }
@@ -42,8 +44,23 @@ void motion_history::go_back() const {
         past.geometry->store_inverse_transform();
         past.geometry->set_transform_for_mode(transform());
     }
-    for (const help_past &past : help_points_)
-        *past.handle = past.began;
+}
+
+void motion_history::take_help_back() const {
+    // Geometry takes a point of the plane along, from where it is drawn.
+    for (const help_past &past : help_points_) {
+        if (past.goes_along)
+            continue;
+        const transform back = past.shape->current_transform().inverse().value_or(transform());
+        if (past.handle->is_plane_point())
+            past.handle->move_to_point(back.apply_to_point(past.began.point()));
+        else
+            past.handle->move_to_adaptor(past.began);
+    }
+    for (const help_past &past : help_points_) {
+        past.dimension->record_chirality();
+        past.dimension->choose_help();
+    }
 }
 
 void motion_history::restore_motions() const {

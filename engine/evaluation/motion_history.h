@@ -18,8 +18,11 @@ public:
 
     /// The statuses that an undo to the initial solution brings back.
     void restore_initial_statuses() const;
-    /// Shows all where it was when the drag began. Expects MODE_RESULT_FROM_START, and no motions.
+    /// Shows all geometry where it was when the drag began. Expects MODE_RESULT_FROM_START, and no motions.
     void go_back() const;
+    /// Does the same with the help points, and records the sides that they show there. To be called when the
+    /// connections have begun, for which the application's help points are read.
+    void take_help_back() const;
     /// The motions of geometry and help points up to the last step.
     void restore_motions() const;
     /// Hands all on to a plan that was made where the last step has ended, for an undo back to the beginning.
@@ -39,9 +42,12 @@ private:
         d_status_code public_status;
     };
     struct help_past {
+        d_node *dimension;
+        const solve_geometry *shape;
         curve_handle *handle;
         curve_handle began;
         curve_handle moved;
+        bool goes_along; ///< with its geometry, since no solve has moved it
     };
 
     std::vector<geometry_past> geometries_;

@@ -228,6 +228,8 @@ void node_graph::prepare_fresh(const motion_history *past) {
         past->go_back();
     for_each_geometry([](g_node &geometry) { geometry.reset_solution(); });
     begin_connections();
+    if (past)
+        past->take_help_back();
     measure_tied_variables(*this);
     measure_zero_tolerance();
 }

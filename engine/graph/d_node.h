@@ -284,6 +284,7 @@ public:
     side_code chirality() const { return chirality_; }
     void set_chirality(side_code code) { chirality_ = code; }
     void record_chirality();
+    void choose_help();
 
     /// The side code carries the signs of the radii directly.
     bool chirality_flag() const;
@@ -438,7 +439,6 @@ private:
     d_node *twin_of_type(dimension_type_code twin_type) const;
     void classify_ends();
     void compute_aspects();
-    void choose_help();
     std::optional<double> measure_near(std::optional<double> required) const;
     double value_to_check(check_stage stage) const;
     bool has_required_measure(check_stage stage) const;

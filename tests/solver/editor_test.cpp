@@ -734,6 +734,49 @@ TEST_F(moving, a_hole_near_a_fixed_edge_keeps_its_radius) {
     }
 }
 
+/// Where both go as one, nothing else takes the help points along.
+TEST_F(moving, bores_keep_the_level_distance_between_their_far_rims) {
+    const auto left = circle(0, 0, 2), right = circle(20, 5, 3);
+    dimension(Radius, 2, left);
+    dimension(Radius, 3, right);
+    const auto span = dimension(Distance, 25, left, right, horizontal());
+    const double left_rim[] = {-2, 0}, right_rim[] = {23, 5};
+    span->SetHelpPoint(left, left_rim);
+    span->SetHelpPoint(right, right_rim);
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(editor().SetGroup({left, right}, 0), S_OK);
+    for (const double way : {5.0, 10.0, 0.0}) {
+        EXPECT_EQ(drag_by(way, 0), S_OK);
+        EXPECT_TRUE(is_near(left->GetCenter(), {way, 0}));
+        EXPECT_TRUE(is_near(right->GetCenter(), {20 + way, 5}));
+    }
+}
+
+/// The wheel rolls along the ring and past the point on it, whose help point the application has not heard
+/// of.
+TEST_F(moving, a_wheel_with_help_points_rolls_along) {
+    struct {
+        double x, y;
+        bool moves_ring;
+    } const cases[] = {{4, 4, true}, {8, 4, true}, {-4, -4, false}, {4, -8, false}};
+    for (const auto &[x, y, moves_ring] : cases) {
+        const auto ring = circle(0, 0, 5), wheel = circle(7, 0, 2);
+        const auto rider = point(7, 2);
+        dimension(Radius, 2, wheel);
+        const double contact[] = {5, 0}, top[] = {7, 2};
+        const auto touching = relate(Tangency, ring, wheel);
+        touching->SetHelpPoint(ring, contact);
+        touching->SetHelpPoint(wheel, contact);
+        relate(Coincidence, rider, wheel)->SetHelpPoint(wheel, top);
+        ASSERT_EQ(solve(), S_OK);
+        QEBQZMathTransformation motion(QEBQZMathVector(x, y));
+        const QEBQZGeometryH moved = moves_ring ? QEBQZGeometryH(ring) : QEBQZGeometryH(rider);
+        EXPECT_EQ(editor().Transform({moved}, &motion, nullptr, nullptr, MinimumMove, 0), S_OK)
+            << x << ' ' << y;
+        EXPECT_NEAR(wheel->GetCenter().DistanceTo(rider->GetPoint()), 2, 1e-5);
+    }
+}
+
 TEST_F(moving, stretches_a_bent_line) {
     const auto a = point(0, 0), b = point(10, 25), c = point(60, 40), d = point(70, 0);
     side(a, b);
