@@ -1025,6 +1025,48 @@ TEST_F(moving, a_group_without_outside_constraints_follows_the_whole_motion_with
     EXPECT_EQ(editor().SetGroup({horizontal()}, 1), S_FALSE);
 }
 
+/// A new plan on the way has to see that the sides of the belt touch the pulleys opposite each other.
+TEST_F(moving, a_belt_with_help_points_comes_back_from_a_turn) {
+    const QEBQZCircleBdH pulleys[] = {circle(0, 0, 10), circle(50, 0, 10)};
+    dimension(Radius, 10, pulleys[0]);
+    for (const double y : {10.0, -10.0}) {
+        const auto belt = line({0, y}, {50, y});
+        for (const QEBQZCircleBdH &pulley : pulleys) {
+            const double contact[] = {pulley->GetCenter().GetX(), y};
+            relate(Tangency, belt, pulley)->SetHelpPoint(pulley, contact);
+        }
+    }
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(editor().SetGroup({pulleys[0], pulleys[1]}, 0), S_OK);
+    for (const double angle : {0.6, 1.2, 0.6, 0.0}) {
+        QEBQZMathTransformation turn({25, 0}, angle);
+        EXPECT_EQ(editor().Transform(turn, Standard, nullptr), S_OK);
+    }
+    EXPECT_TRUE(is_near(pulleys[1]->GetCenter(), {50, 0}));
+    EXPECT_NEAR(pulleys[1]->GetRadius(), 10, 1e-6);
+}
+
+/// The same for rollers between two rails.
+TEST_F(moving, rollers_with_help_points_come_back_between_their_rails) {
+    const QEBQZLineBdH rails[] = {side(point(-20, -5), point(60, -5)), side(point(-20, 5), point(60, 5))};
+    relate(Parallelism, rails[0], rails[1]);
+    const QEBQZCircleBdH rollers[] = {circle(0, 0, 5), circle(40, 0, 5)};
+    for (const QEBQZCircleBdH &roller : rollers) {
+        for (const QEBQZLineBdH &rail : rails) {
+            const double contact[] = {roller->GetCenter().GetX(), rail->GetBegin().GetY()};
+            relate(Tangency, rail, roller)->SetHelpPoint(roller, contact);
+        }
+    }
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(editor().SetGroup({rollers[0]}, 0), S_OK);
+    for (const double share : {1.0, 0.5, 0.0}) {
+        QEBQZMathTransformation motion(QEBQZMathVector(20 * share, -8 * share));
+        EXPECT_EQ(editor().Transform(motion, MinimumMove, nullptr), S_OK);
+    }
+    EXPECT_TRUE(is_near(rollers[1]->GetCenter(), {40, 0}));
+    EXPECT_NEAR(rollers[1]->GetRadius(), 5, 1e-6);
+}
+
 TEST_F(moving, a_line_takes_along_what_is_measured_along_it) {
     const auto guide = line({0, 9}, {1, 9});
     const auto from = point(0, 0), to = point(4, 1);

@@ -5,6 +5,7 @@
 #include "engine/graph/values/dimension_value_access.h"
 #include "engine/placement/geometry/closest_points.h"
 #include "engine/placement/geometry/kind_freedoms.h"
+#include "engine/placement/sides/help_points.h"
 
 #include <algorithm>
 #include <array>
@@ -98,7 +99,7 @@ double least_gap(double centre_distance, double first_radius, double second_radi
 vector2 touch_point_on(const solve_geometry &circle, const solve_geometry &known,
                        const dimension_value_access &access) {
     if (access.has_help(circle))
-        return access.help_point(circle);
+        return help_point_of(circle, &access);
     const auto points = closest_points(known, circle);
     return points ? points->on_second : circle.circle_centre();
 }

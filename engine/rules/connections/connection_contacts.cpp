@@ -106,8 +106,8 @@ curve_handle near_contact(const pair_move &key) {
 }
 
 vector2 near_contact_point(const pair_move &key) {
-    if (const curve_handle *help = key.value_object->help_handle(*key.first))
-        return help->point();
+    if (key.value_object->has_help(*key.first))
+        return help_point_of(*key.first, key.value_object);
     const std::optional<closest_pair> closest = closest_points(*key.second, *key.first);
     return closest ? closest->on_second : key.first->position();
 }
