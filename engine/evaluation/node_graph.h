@@ -513,7 +513,8 @@ private:
     // What a step has done (node_graph_drag_checks.cpp)
 
     drag_attempt judge_drag_step(listed_geometries listed);
-    bool has_collapsed_circle();
+    /// Whether the step has shrunk a circle to nothing that is not to have such a radius.
+    bool has_collapsed_circle(listed_geometries listed);
     /// Whether the step has turned a tangency over.
     bool spoils_figure();
     bool throws_far(listed_geometries listed);

@@ -332,7 +332,7 @@ bool node_graph::scan_drag(listed_geometries listed) {
         disable_links();
         if (!run_node_step(PASS_SCAN))
             return false;
-        if (all_done_ && !has_collapsed_circle())
+        if (all_done_ && !has_collapsed_circle(listed))
             break;
     }
     check_results(STAGE_FIRST);

@@ -98,7 +98,15 @@ drag_attempt node_graph::judge_drag_step(listed_geometries listed) {
             miss};
 }
 
-bool node_graph::has_collapsed_circle() { return has_any_geometry(has_collapsed); }
+bool node_graph::has_collapsed_circle(listed_geometries listed) {
+    return has_any_geometry([listed](const g_node &geometry) {
+        const auto has_asked_radius = [&geometry](const listed_geometry &entry) {
+            return entry.geometry == &geometry && entry.value &&
+                   std::abs(*entry.value - geometry.shape->circle_radius()) <= linear_resolution();
+        };
+        return has_collapsed(geometry) && std::ranges::none_of(listed, has_asked_radius);
+    });
+}
 
 bool node_graph::spoils_figure() {
     for (const d_node *dimension : in_focus<d_node>(application_d_list))
@@ -127,7 +135,7 @@ bool node_graph::is_impossible_step(listed_geometries listed) {
     if (listed.empty() || std::ranges::all_of(listed, is_unsolved))
         return !listed.empty();
     // What is pulled has other ways, and grows again when the drag comes back.
-    if (!solves_as_one_system(drag_plan_) && has_collapsed_circle())
+    if (!solves_as_one_system(drag_plan_) && has_collapsed_circle(listed))
         return true;
     if (has_any_geometry(is_thrown_away) || throws_dragged(listed))
         return true;

@@ -705,6 +705,20 @@ TEST_F(moving, with_radii_keeps_the_shape) {
     EXPECT_TRUE(is_near(right->GetCenter(), {60, 10}));
 }
 
+TEST_F(moving, shrinks_a_circle_to_its_centre) {
+    const auto bore = circle(0, 0, 3), mark = circle(20, 0, 4);
+    dimension(Distance, 13, bore, mark);
+    ASSERT_EQ(solve(), S_OK);
+    QEBQZMathTransformation motions[2];
+    std::ranges::fill(motions, QEBQZMathTransformation(QEBQZMathVector(6, 4)));
+    const double radii[] = {7, 0};
+    ASSERT_EQ(editor().Transform({bore, mark}, motions, radii, nullptr, Standard, 0), S_OK);
+    EXPECT_TRUE(is_near(bore->GetCenter(), {6, 4}));
+    EXPECT_TRUE(is_near(mark->GetCenter(), {26, 4}));
+    EXPECT_NEAR(bore->GetRadius(), 7, 1e-6);
+    EXPECT_NEAR(mark->GetRadius(), 0, 1e-6);
+}
+
 TEST_F(moving, gives_either_end_of_a_slot_a_new_radius) {
     const auto a = point(0, -10), b = point(50, -10), c = point(50, 10), d = point(0, 10);
     const auto [bottom, top, right, left] = slot_between(a, b, c, d);
