@@ -84,7 +84,8 @@ bool keeps_size(const listed_geometry &entry) {
         return entry.value && entry.geometry->is_circle_kind() &&
                std::abs(*entry.value - entry.geometry->shape->circle_radius(false)) <= linear_resolution();
     };
-    return moves_by_transform(entry.type) && (!changes_radius(entry.type) || asks_for_present_radius());
+    return moves_by_transform(entry.type) &&
+           (!entry.geometry->dragged_radius(entry.type) || asks_for_present_radius());
 }
 
 bool move_as_one(listed_geometries listed) {

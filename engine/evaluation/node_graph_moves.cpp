@@ -55,14 +55,17 @@ bool keeps_shape(const listed_geometry &entry) {
     return entry.asked && (!entry.value || entry.geometry->is_circle_kind()) && !entry.second_value;
 }
 
-/// A circle that is given no radius is to keep the one that it has.
+/// A circle or an ellipse that is given no radius is to keep what it has.
 std::vector<listed_geometry> with_present_radii(listed_geometries listed) {
     std::vector<listed_geometry> sized(listed.begin(), listed.end());
     for (listed_geometry &entry : sized) {
-        if (entry.geometry->is_circle_kind() && !entry.value && !entry.geometry->owning_set()) {
+        const bool is_circle = entry.geometry->is_circle_kind();
+        if (entry.value || entry.geometry->owning_set() ||
+            !(is_circle || entry.geometry->kind() == GRX_ELLIPSE))
+            continue;
+        if (is_circle)
             entry.value = entry.geometry->shape->circle_radius(false);
-            entry.type = GRX_DT_GENERAL_AND_RADIUS;
-        }
+        entry.type = GRX_DT_GENERAL_AND_RADIUS;
     }
     return sized;
 }
@@ -406,7 +409,7 @@ drag_ending node_graph::drag_to_targets(listed_geometries listed, solve_mode mod
     const drag_settings settings{.mode = mode, .full_preparation = true, .is_single_step = true};
     const std::vector<listed_geometry> sized = with_present_radii(listed);
     const bool may_resize =
-        !std::ranges::equal(sized, listed, {}, &listed_geometry::value, &listed_geometry::value);
+        !std::ranges::equal(sized, listed, {}, &listed_geometry::type, &listed_geometry::type);
     drag_ending ending = drag_as_far_as_it_turns(sized, settings, false, REPORT_AGAINST_OLDER);
     // A radius gives way unasked only where that brings all to their targets. Otherwise the first way stands.
     for (const listed_geometries next : {listed, listed_geometries(sized)}) {

@@ -791,6 +791,25 @@ TEST_F(moving, a_wheel_with_help_points_rolls_along) {
     }
 }
 
+/// What is tied to it is loose, and comes along.
+TEST_F(moving, an_ellipse_keeps_its_size) {
+    for (const bool has_tangent : {false, true}) {
+        QEBQZEllipseBdH oval;
+        oval.Create(model);
+        oval->Create({0, 0}, 5, 3, {1, 0});
+        if (has_tangent)
+            relate(Tangency, oval, line({-6, 3}, {6, 3}));
+        else
+            relate(Coincidence, point(3, 2.4), oval);
+        ASSERT_EQ(solve(), S_OK);
+        QEBQZMathTransformation motion(QEBQZMathVector(10, -4));
+        ASSERT_EQ(editor().Transform({oval}, &motion, nullptr, nullptr, MinimumMove, 0), S_OK);
+        EXPECT_TRUE(is_near(oval->GetCenter(), {10, -4}));
+        EXPECT_NEAR(oval->GetMajorRadius(), 5, 1e-6);
+        EXPECT_NEAR(oval->GetMinorRadius(), 3, 1e-6);
+    }
+}
+
 TEST_F(moving, stretches_a_bent_line) {
     const auto a = point(0, 0), b = point(10, 25), c = point(60, 40), d = point(70, 0);
     side(a, b);

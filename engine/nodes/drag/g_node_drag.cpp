@@ -73,6 +73,10 @@ void hold_for_motion(drag_ties &ties) {
             ties.tie_to_point_handle();
         break;
     case GRX_ELLIPSE:
+        if (type == GRX_DT_GENERAL_AND_RADIUS && !geometry.containing_set()) {
+            set_fix_state_for_drag(geometry, FIX_FIXED);
+            break;
+        }
         ties.tie_to_point_handle();
         if (type == GRX_DT_TRANSLATION)
             ties.record.role = DRAG_TIE_JOINED;

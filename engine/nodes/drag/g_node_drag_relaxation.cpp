@@ -92,6 +92,8 @@ private:
     drag_relaxation release_circle() {
         make_drag_radius();
         tie_to_point_handle();
+        if (geometry.kind() == GRX_ELLIPSE && !has_given_direction())
+            tie_to_direction_handle(true);
         return DRAG_RELAXED;
     }
 
