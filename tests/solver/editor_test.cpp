@@ -810,6 +810,22 @@ TEST_F(moving, an_ellipse_keeps_its_size) {
     }
 }
 
+/// At the new place the other edge of the ellipse is nearer to one of them.
+TEST_F(moving, an_ellipse_stays_between_its_tangents) {
+    QEBQZEllipseBdH oval;
+    oval.Create(model);
+    oval->Create({0, 0}, 5, 3, {1, 0});
+    const auto below = line({-6, -3}, {6, -3}), above = line({-6, 3}, {6, 3});
+    relate(Tangency, oval, below);
+    relate(Tangency, oval, above);
+    relate(Parallelism, below, above);
+    ASSERT_EQ(solve(), S_OK);
+    QEBQZMathTransformation motion(QEBQZMathVector(4, -20));
+    ASSERT_EQ(editor().Transform({oval}, &motion, nullptr, nullptr, MinimumMove, 0), S_OK);
+    EXPECT_NEAR(below->GetBegin().GetY(), -23, 1e-6);
+    EXPECT_NEAR(above->GetBegin().GetY(), -17, 1e-6);
+}
+
 TEST_F(moving, stretches_a_bent_line) {
     const auto a = point(0, 0), b = point(10, 25), c = point(60, 40), d = point(70, 0);
     side(a, b);

@@ -34,6 +34,7 @@ enum chirality_bit : unsigned {
     CHIRALITY_NEGATED_VALUE = 1, ///< between two positions, which know no side
     CHIRALITY_FIRST_END = 2,
     CHIRALITY_SECOND_END = 4,
+    CHIRALITY_REACHES_ACROSS = 8, ///< of an ellipse: the edge that faces the line lies beyond it
     CHIRALITY_TANGENT_SENSE = 16,
 };
 

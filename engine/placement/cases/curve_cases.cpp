@@ -212,9 +212,13 @@ double gap_beside_contact(const pair_move &move, const measured_gap &contact) {
 void record_tangent_sense(const solve_geometry &line, const solve_geometry &curve, double touch,
                           dimension_value_access &access) {
     const double t = access.has_help(curve) ? access.help_parameter(curve) : touch;
-    access.chirality_bits &= ~CHIRALITY_TANGENT_SENSE;
-    if (dot(curve.evaluate(t).first, line.line_direction()) >= 0.0)
+    const bool has_sense_of_line = dot(curve.evaluate(t).first, line.line_direction()) >= 0.0;
+    access.chirality_bits &= ~(CHIRALITY_TANGENT_SENSE | CHIRALITY_REACHES_ACROSS);
+    if (has_sense_of_line)
         access.chirality_bits |= CHIRALITY_TANGENT_SENSE;
+    // Not to be told from the two later on: a mirror flips the side alone.
+    if (has_sense_of_line != (access.offset_side == SIDE_POSITIVE))
+        access.chirality_bits |= CHIRALITY_REACHES_ACROSS;
 }
 
 } // namespace

@@ -54,7 +54,9 @@ placing_link::placing_link(link_end &own_end, const recording_request &request)
     if (!context)
         return;
     take_copies();
-    context->map_far_shape(end, *far_copy);
+    // The side is recorded as the mirror shows it, and flipped back into the drawing when all is done.
+    double unused_value = 0.0;
+    side_flipped = context->map_far_value(end, *far_copy, unused_value);
     context->map_near_shape(end, *near_copy);
 }
 

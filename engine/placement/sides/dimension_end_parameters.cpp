@@ -95,11 +95,18 @@ end_parameter foot_of_held_end(const solve_geometry &curve, const solve_geometry
     return {foot.found() ? foot.first.value : from, foot.found(), foot.first.corner};
 }
 
-/// Asked to the other side of a line, an ellipse passes it as a whole and turns the opposite edge to it.
+/// The edge of an ellipse that a line faces: the one that it faces in the drawing, also where the ellipse has
+/// been moved past it and the opposite one is nearer. Asked to the other side of the line, the ellipse passes
+/// that as a whole and turns the opposite edge to it.
 double facing_edge(const solve_geometry &curve, const dimension_value_access *access,
                    const solve_geometry &other, double touch) {
-    if (!access || !(access->chirality_bits & CHIRALITY_FIRST_END) || curve.kind != GRX_ELLIPSE ||
-        other.kind != GRX_LINE)
+    if (!access || access->offset_side == SIDE_NONE || curve.kind != GRX_ELLIPSE || other.kind != GRX_LINE)
+        return touch;
+    const bool changes_sides = access->chirality_bits & CHIRALITY_FIRST_END;
+    // Help tells the edge. Where the ellipse reaches across the line in the drawing, either may be meant, and
+    // the engine's own lines do not hear of a change of sides.
+    if (!changes_sides &&
+        (help_on(curve, access) || access->chirality_bits & CHIRALITY_REACHES_ACROSS || !access->application))
         return touch;
     const bool faces_from_left = dot(curve.evaluate(touch).first, other.line_direction()) > 0.0;
     return faces_from_left == (access->offset_side == SIDE_POSITIVE) ? touch : touch + std::numbers::pi;
