@@ -317,6 +317,7 @@ void node_graph::take_step_back() {
     for_each_dimension([](d_node &dimension) { dimension.access->settle_help(true); });
     // Where nothing has moved, all holds that held before.
     reopen_plan();
+    for_each_geometry([](g_node &geometry) { geometry.mark_under_defined(); });
 }
 
 /// Drags a little on trial, to mark the nodes that move. The real steps solve only those.
