@@ -73,6 +73,7 @@ struct frustum_functions {
 
     /// Whether the curve is bounded; otherwise it is periodic.
     int (*parametric_limits)(double *upper, double *lower, void *g) = nullptr;
+    /// Where the answer is not above 0, the period is 1.
     double (*parametric_period)(void *g) = nullptr;
     void (*parametric_direction)(vector2 *direction, void *g) = nullptr;
     void (*parametric_evaluator)(vector2 *point, vector2 *first_derivative, vector2 *second_derivative,

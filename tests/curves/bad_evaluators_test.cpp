@@ -114,14 +114,24 @@ TEST(bad_evaluator, has_an_empty_range) {
     expect_unsolved(table);
 }
 
-TEST(bad_evaluator, has_no_period) {
+TEST(bad_evaluator, has_a_period_that_is_lost_in_rounding) {
     frustum_functions table = sketch::callbacks();
-    table.parametric_limits = [](double *upper, double *lower, void *) {
-        *upper = *lower = 0.0;
+    table.parametric_limits = [](double *, double *lower, void *) {
+        *lower = 1e20;
         return 0;
     };
-    table.parametric_period = [](void *) { return 0.0; };
     expect_unsolved(table);
+}
+
+TEST(closed_curve, needs_to_tell_no_period_of_1) {
+    frustum_functions table = sketch::callbacks();
+    table.parametric_period = [](void *) { return 0.0; };
+    sketch drawing;
+    drawing.engine().register_frustum_functions(&table);
+    point_on_it(drawing, drawing.fix(drawing.add(bezier_chain({{4, 0}, {2, 4}, {-2, 4}}, true))));
+    drawing.engine().evaluate();
+    EXPECT_TRUE(drawing.is_solved());
+    EXPECT_EQ(drawing.breach(), "");
 }
 
 } // namespace

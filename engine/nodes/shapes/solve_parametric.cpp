@@ -97,7 +97,7 @@ void solve_parametric::read_from_application() {
     raw_direction = application_curve_direction(false);
     limits = application_parameter_limits();
     if (!limits.bounded)
-        limits.upper = limits.lower + frustum::parametric_period(application_geometry);
+        limits.upper = limits.lower + application_period();
     break_count = std::max(application_discontinuity_count(), 0);
     refresh_parameter_tolerance();
     forget_curve_function();

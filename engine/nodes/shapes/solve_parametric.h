@@ -11,8 +11,8 @@ namespace sketch_solver {
 /// A curve that the application owns and evaluates. The shape keeps its range, its breaks and a direction by
 /// which it can be turned, and moves it rigidly.
 ///
-/// A curve whose range is empty, whose period is not positive or whose breaks are out of order has an invalid
-/// domain. It is not `is_within` any limit, and nothing is solved on it.
+/// A curve whose range is empty or whose breaks are out of order has an invalid domain. It is not `is_within`
+/// any limit, and nothing is solved on it.
 class solve_parametric : public solve_geometry {
 public:
     /// Holds placeholder values until `read_from_application`.

@@ -198,13 +198,16 @@ TEST(a_curve_without_a_range, in_a_cluster_ends_unsolved) {
         ASSERT_FALSE(runner.run());
         sketch &drawing = runner.drawing();
         frustum_functions table = sketch::callbacks();
-        table.parametric_period = [](void *) { return 0.0; };
         table.parametric_limits = [](double *upper, double *lower, void *) {
-            *upper = *lower = 0.0;
+            *upper = *lower = 1e20;
             return 1;
         };
+        // So far out the period is lost in rounding.
         if (is_closed)
-            table.parametric_limits = [](double *, double *, void *) { return 0; };
+            table.parametric_limits = [](double *, double *lower, void *) {
+                *lower = 1e20;
+                return 0;
+            };
         drawing.engine().register_frustum_functions(&table);
         drawing.engine().reset_g(drawing.geometries().front().handle);
 
