@@ -105,6 +105,13 @@ void QEBQZConicCurveBd::GetControlPoint(int index, QEBQZCartesianPointH &point) 
 
 void QEBQZConicCurveBd::Remove(int) {}
 
+void QEBQZConicCurveBd::Dump() {}
+
+void QEBQZConicCurveBd::CheckQZData(const QEBQZElementH &, const QEBQZElementH &, const QEBQZElementH &,
+                                    const QEBQZElementH &, const QEBQZElementH &, const QEBQZElementH &,
+                                    const QEBQZElementH &, const QEBQZElementH &, const QEBQZElementH &,
+                                    const QEBQZElementH &) {}
+
 void QEBQZConicCurveBd::GetParents(int, QEBListValQEBQZGeometryH &parents) const {
     parents.RemoveAll();
     for (int index = 1; index <= conic_points; ++index)

@@ -39,8 +39,13 @@ public:
     int GetNumberOfControlPoints() const override;
     /// As `GetPoint`: empty places count.
     void GetControlPoint(int index, QEBQZCartesianPointH &point) const override;
-    /// Does nothing.
+    /// Does nothing, as do `Dump` and `CheckQZData`.
     void Remove(int) override;
+    void Dump();
+    void CheckQZData(const QEBQZElementH &, const QEBQZElementH &, const QEBQZElementH &,
+                     const QEBQZElementH &, const QEBQZElementH &, const QEBQZElementH &,
+                     const QEBQZElementH &, const QEBQZElementH &, const QEBQZElementH &,
+                     const QEBQZElementH &);
 
     HRESULT Compute() override;
     HRESULT Regenerate(sketch_solver::dimension_system *engine, int) override;

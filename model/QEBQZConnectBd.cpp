@@ -117,6 +117,9 @@ void QEBQZConnectBd::GetControlPoint(int index, QEBQZCartesianPointH &point) con
 
 void QEBQZConnectBd::Remove(int) {}
 
+void QEBQZConnectBd::CheckQZData(const QEBQZElementH &, const QEBQZElementH &, const QEBQZElementH &,
+                                 const QEBQZElementH &) {}
+
 void QEBQZConnectBd::GetParents(int level, QEBListValQEBQZGeometryH &parents) const {
     parents.RemoveAll();
     for (const QEBQZGeometryH &parent :

@@ -41,8 +41,10 @@ public:
     int GetNumberOfControlPoints() const override;
     /// The end stands in for a missing start. Where there is no point, `point` stays as it is.
     void GetControlPoint(int index, QEBQZCartesianPointH &point) const override;
-    /// Does nothing.
+    /// Does nothing, as does `CheckQZData`.
     void Remove(int) override;
+    void CheckQZData(const QEBQZElementH &, const QEBQZElementH &, const QEBQZElementH &,
+                     const QEBQZElementH &);
 
     HRESULT Compute() override;
     HRESULT Regenerate(sketch_solver::dimension_system *engine, int) override;
