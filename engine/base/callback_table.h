@@ -83,7 +83,7 @@ struct frustum_functions {
     void (*parametric_discon_data)(double *parameter, vector2 *point, vector2 *first_derivative,
                                    vector2 *second_derivative, void *g, int index,
                                    discontinuity_side side) = nullptr;
-    /// The geometry on which the curve depends has moved.
+    /// The geometry on which the curve depends has moved, or the curve is listed for a move without a matrix.
     void (*parametric_regenerate)(void *g) = nullptr;
     double (*dimension_parameter)(void *d, void *g) = nullptr;
     void (*dimension_parameter_update)(double parameter, void *d, void *g) = nullptr;

@@ -393,6 +393,12 @@ bool node_graph::move_each(listed_geometries listed, std::span<const listed_move
     reset_state();
     kind_ = KIND_MOVE;
     set_evaluation_mode(MODE_RESULT);
+    // What is listed without a motion has been reshaped, and may have yet to be regenerated from that, before
+    // help is looked up on it. A curve that depends on others is, in every stage.
+    for (const listed_geometry &entry : listed)
+        if (!entry.asked && entry.geometry->kind() == GRX_PARAMETRIC &&
+            !entry.geometry->curve_has_dependence())
+            entry.geometry->refresh_after_solve();
     prepare_fresh();
     const scoped_value running(moves_, moves);
     if (!make_plan(listed) || !solve_first_stage(MODE_TRIAL) || !solve_last_stage(MODE_RESULT, STAGE_SECOND))

@@ -264,5 +264,44 @@ TEST(move, a_reshaped_curve_may_be_moved_to_where_its_constraints_hold) {
     EXPECT_TRUE(drawing.is_solved());
 }
 
+TEST(move, a_reshaped_curve_is_regenerated_before_anything_is_solved) {
+    sketch drawing;
+    frustum_functions table = sketch::callbacks();
+    table.parametric_regenerate = [](void *g) {
+        for (vector2 &point : static_cast<geometry *>(g)->control_points)
+            point.y = 5.0;
+    };
+    drawing.engine().register_frustum_functions(&table);
+    geometry &curve =
+        drawing.fix(drawing.add(bezier_chain({{0.0, 0.0}, {3.0, 0.0}, {7.0, 0.0}, {10.0, 0.0}})));
+    geometry &point = drawing.point({4.0, 0.0});
+    drawing.add(GRX_COINCIDENT, {&point, &curve});
+    drawing.engine().evaluate();
+    drawing.engine().move_and_evaluate(1, &curve.handle, nullptr, nullptr, nullptr, GRX_STANDARD_SOLVE);
+    EXPECT_NEAR(point.position.y, 5.0, 1e-9);
+}
+
+TEST(move, a_point_keeps_its_side_of_a_curve_that_has_been_continued) {
+    sketch drawing;
+    frustum_functions table = sketch::callbacks();
+    table.parametric_regenerate = [](void *g) {
+        std::vector<vector2> &points = static_cast<geometry *>(g)->control_points;
+        points.resize(1);
+        for (const double start : {0.0, 10.0, 20.0})
+            points.insert(points.end(), {{start + 3.0, 6.0}, {start + 7.0, 6.0}, {start + 10.0, 0.0}});
+    };
+    drawing.engine().register_frustum_functions(&table);
+    geometry &arches =
+        drawing.fix(drawing.add(bezier_chain({{0.0, 0.0}, {3.0, 6.0}, {7.0, 6.0}, {10.0, 0.0}})));
+    geometry &below_the_third = drawing.point({25.0, 4.0});
+    dimension apart;
+    apart.ends = {&below_the_third, &arches};
+    apart.value = 1.0;
+    apart.help = {{&arches, {}, 2.5}};
+    drawing.add(apart);
+    drawing.engine().move_and_evaluate(1, &arches.handle, nullptr, nullptr, nullptr, GRX_STANDARD_SOLVE);
+    expect_at(below_the_third, {25.0, 3.5});
+}
+
 } // namespace
 } // namespace sketch_solver::test
