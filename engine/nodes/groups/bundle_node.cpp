@@ -183,7 +183,7 @@ int bundle_node::record_joined_pair() {
     case joined_case::angle_and_point:
         return side_symmetric_pair_angle_and_point(shapes(), joining, move_of(*outer));
     case joined_case::distance_and_angle:
-        return side_symmetric_pair_distance_angle(shapes(), move_of(*outer));
+        return side_symmetric_pair_distance_angle(shapes(), joining, move_of(*outer));
     case joined_case::none:
         break;
     }

@@ -129,10 +129,9 @@ int side_symmetric_pair_angle_and_point(const symmetric_pair &pair, const pair_m
 
 placement_level place_symmetric_pair_distance_angle(const symmetric_pair &pair, const pair_move &joining,
                                                     const pair_move &outer, int orientation) {
-    // A distance between lines needs its side code for itself, so the side of the axis is the orientation.
     // Without a value object a record stands for the negative side.
     pair_move to_axis = incidence(*outer.first, pair.axis);
-    to_axis.value = (orientation == SIDE_POSITIVE ? -0.5 : 0.5) * joining.value;
+    to_axis.value = (orientation == SIDE_POSITIVE ? -0.5 : 0.5) * joining.signed_value();
     transform motion;
     const placement_level level = place_case_distance_angle(to_axis, outer, motion);
     if (level)
@@ -140,8 +139,13 @@ placement_level place_symmetric_pair_distance_angle(const symmetric_pair &pair, 
     return level;
 }
 
-int side_symmetric_pair_distance_angle(const symmetric_pair &pair, const pair_move &outer) {
-    return side_of(offset_from_line(middle_of(pair).line_point(), *outer.first));
+int side_symmetric_pair_distance_angle(const symmetric_pair &pair, const pair_move &joining,
+                                       const pair_move &outer) {
+    // The distance keeps on which side of one partner the other lies, and that may be changed. What stays is
+    // whether the axis has the same side of the partner that is placed.
+    side_case_line_line(joining);
+    const int side = side_of(offset_from_line(middle_of(pair).line_point(), *outer.first));
+    return side == joining.side() ? SIDE_POSITIVE : SIDE_NEGATIVE;
 }
 
 } // namespace sketch_solver

@@ -45,6 +45,7 @@ int side_symmetric_pair_angle_and_point(const symmetric_pair &pair, const pair_m
 /// Parallel lines at a distance, one of them at an angle to a known line.
 placement_level place_symmetric_pair_distance_angle(const symmetric_pair &pair, const pair_move &joining,
                                                     const pair_move &outer, int orientation);
-int side_symmetric_pair_distance_angle(const symmetric_pair &pair, const pair_move &outer);
+int side_symmetric_pair_distance_angle(const symmetric_pair &pair, const pair_move &joining,
+                                       const pair_move &outer);
 
 } // namespace sketch_solver

@@ -202,7 +202,7 @@ TEST_F(mirror_cases, a_pair_of_parallels_from_their_distance_and_an_angle) {
         draw(figure::parallel_lines);
         const pair_move joining = drawn(*image, *partner, GRX_DISTANCE);
         const pair_move outer = angle_to_line(coin() ? *image : *partner);
-        const int orientation = side_symmetric_pair_distance_angle(pair(), outer);
+        const int orientation = side_symmetric_pair_distance_angle(pair(), joining, outer);
         expect_pair_comes_back(
             [&] { return place_symmetric_pair_distance_angle(pair(), joining, outer, orientation); });
     }
