@@ -221,8 +221,11 @@ bool redundancy_analysis::drop_surplus_rows(bool with_values) {
             can_go[member.first_row] = true;
     });
     const std::vector<bool> surplus = find_surplus_rows(stepper.jacobian, can_go);
+    // Bisectors that were made for MIDPOINTs hang on their symmetries, so one of these goes only where
+    // nothing else can: others then tell where its bisector lies.
     cluster.for_each_equation([&](equation &member) {
-        if (can_be_dropped(member) && surplus[member.first_row])
+        if (member.has_rows() && surplus[member.first_row] &&
+            (can_be_dropped(member) || member.kind() == equation_kind::symmetry_spoke))
             member.drop(true);
     });
     renumber_rows(cluster, &equation::has_rows);

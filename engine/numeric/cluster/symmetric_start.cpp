@@ -50,7 +50,10 @@ void move_sharing_records(numeric_cluster &cluster, const g_node &geometry, cons
 
         // What shares only the direction turns where it is, and what shares only the position does not turn.
         transform share;
-        const vector2 position = record.node->shape->position();
+        const solve_geometry &shape = *record.node->shape;
+        // Coincident lines stay so only if they turn about the same point.
+        const vector2 position =
+            shape.kind == GRX_LINE ? project_point_on_line(cluster.centre, shape) : shape.position();
         if (turns && shifts)
             share = motion;
         else if (turns)
