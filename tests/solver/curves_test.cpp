@@ -730,6 +730,37 @@ TEST_F(solved_curves, a_change_fails_when_a_point_was_placed_on_an_outdated_curv
     EXPECT_NEAR(rider->GetPoint().DistanceTo(round->GetCenter()), round->GetRadius() + 2, 1e-3);
 }
 
+TEST_F(solved_curves, a_loose_line_turns_to_the_end_of_a_curve_that_gets_shorter) {
+    const QEBQZCartesianPointH start = point(0, 0), end = point(90, 0);
+    const auto middle = make<QEBQZSplineBd>();
+    for (const QEBQZCartesianPointH &place : {start, point(50, 10), end})
+        middle->Append(place, {}, 0, nullptr);
+    middle->Compute();
+    relate(Reference, start);
+    relate(Coincidence, end, horizontal());
+    const QEBQZConstraintH length = dimension(Distance, 90, start, end);
+    const QEBQZOffsetCurveBdH face = offset(middle, 5);
+    const QEBQZCartesianPointH corner = point_at(face->GetEnd());
+    relate(RelimitEnd, face, corner);
+    const QEBQZLineBdH closing = side(end, corner);
+    ASSERT_EQ(solve(), S_OK);
+
+    const auto expect_closed = [&] {
+        expect_limits_on_their_points();
+        EXPECT_LT(brute_distance(face, corner->GetPoint()).distance, 1e-4);
+        EXPECT_NEAR(corner->GetPoint().DistanceTo(end->GetPoint()), 5, 0.1);
+    };
+    for (const double value : {89, 80, 95}) {
+        SCOPED_TRACE(value);
+        ASSERT_EQ(change(length, value), S_OK);
+        expect_closed();
+    }
+    length->SetCstMode(Measured);
+    drag({end}, -10, 0);
+    EXPECT_TRUE(is_near(end->GetPoint(), {85, 0}, 1e-4));
+    expect_closed();
+}
+
 TEST_F(solved_curves, an_offset_follows_both_radii_of_an_ellipse) {
     const QEBQZEllipseBdH oval = ellipse({0, 0}, 10, 6);
     const QEBQZConstraintH major = dimension(MajorRadius, 10, oval), minor = dimension(MinorRadius, 6, oval);

@@ -12,11 +12,13 @@
 #include "engine/nodes/planning/local_solving.h"
 #include "engine/nodes/shapes/point_line_circle_shapes.h"
 #include "engine/numeric/cluster/placement_by_connections.h"
+#include "engine/placement/cases/point_line_cases.h"
 #include "engine/placement/drivers/lines_at_circular_patterns.h"
 #include "engine/placement/geometry/geometry_moves.h"
 #include "engine/placement/geometry/geometry_tests.h"
 
 #include <cmath>
+#include <utility>
 
 namespace sketch_solver {
 
@@ -165,14 +167,51 @@ bool apply_directly(const link_end &end) {
     }
 }
 
+/// The point about which the line can still turn, if nothing but that and one more geometry is tied to it.
+const g_node *pivot_of(const g_node &line) {
+    if (!line.is_line() || line.is_held() || line.containing_set() || line.links.count() != 2 ||
+        line.links.active() != 1 || !has_type(*line.links.first(), GRX_COINCIDENT))
+        return nullptr;
+    const g_node *pivot = line.links.first()->far_node();
+    return pivot->is_point() ? pivot : nullptr;
+}
+
+/// A loose line keeps its direction, and so may pass an open curve beyond its end. A point that lies on both
+/// then stays on the curve, and the line turns to it.
+placement_level turn_line_to_curve(link_end *to_line, link_end *to_curve, bool follow) {
+    if (to_curve->far_node()->is_line())
+        std::swap(to_line, to_curve);
+    const g_node &point = *to_line->owner_node(), &curve = *to_curve->far_node();
+    const g_node *pivot = pivot_of(*to_line->far_node());
+    if (!pivot || !point.is_point() || !curve.is_ellipse_like() || !curve.shape->is_bounded() ||
+        !has_type(*to_line, GRX_COINCIDENT) || !has_type(*to_curve, GRX_COINCIDENT))
+        return LEVEL_NOT_PLACED;
+
+    // The line has moved along with its pivot, and tells which part of the curve is meant.
+    place_by_one_connection(*to_line, follow);
+    const placement_level level = place_by_one_connection(*to_curve, false);
+    const vector2 arm = point.shape->position() - pivot->shape->position();
+    if (level != LEVEL_NOT_PLACED && at_least_resolution(arm.length())) {
+        solve_geometry &line = *to_line->far_node()->shape;
+        const vector2 along = line.line_direction(), wanted = unit_vector(arm);
+        transform turn;
+        turn_onto(along, dot(wanted, along) < 0.0 ? -wanted : wanted, pivot->shape->position(), turn);
+        line.transform_by_current(turn);
+    }
+    return level;
+}
+
 placement_level place_by(const g_node &geometry, const ptr_stack<link_end> &ends, bool follow) {
     switch (ends.size()) {
     case 0:
         return LEVEL_EXACT;
     case 1:
         return place_by_one_connection(*ends[0], follow);
-    case 2:
-        return place_by_two_connections(*ends[0], *ends[1], follow, !geometry.is_free_circle());
+    case 2: {
+        const placement_level level =
+            place_by_two_connections(*ends[0], *ends[1], follow, !geometry.is_free_circle());
+        return level != LEVEL_NOT_PLACED ? level : turn_line_to_curve(ends[0], ends[1], follow);
+    }
     case 3:
         return place_by_three_connections(*ends[0], *ends[1], *ends[2], follow);
     case 4:
