@@ -10,8 +10,9 @@
 enum chamfer_mode : int { LENGTH_AND_ANGLE = 1, TWO_DISTANCES = 2, DISTANCE_AND_ANGLE = 3 };
 
 /// Makes `line` a chamfer from the support of the first curve to that of the second, in the corner where
-/// `picked` lies. Each value may be null: without a size the chamfer passes through `picked`, and without an
-/// angle or a distance it is symmetric. The curves stay as they are: the host trims them.
+/// `picked` lies. Each value may be null: without a size, or with only one of `TWO_DISTANCES`, the chamfer
+/// passes through `picked`. If that leaves its slope open, it is symmetric, but from a single distance only
+/// in corners of 90 degrees and more. The curves stay as they are: the host trims them.
 ///
 /// E_INVALIDARG for anything but two live curves with different supports, for a mode that does not exist, for
 /// a value that is not positive and finite, and for an angle too large for the corner. E_FAIL when there is
