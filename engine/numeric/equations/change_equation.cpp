@@ -11,12 +11,16 @@
 namespace sketch_solver {
 namespace {
 
+vector2 shift_of(const solve_geometry &shape) {
+    return shape.selected_transform().displacement_of(shape.way_back().apply_to_point(shape.raw_position()));
+}
+
 /// The way of the place about which the geometry turns; of points and circles, of their own place.
 vector2 shift_of(const member_record &record) {
     const solve_geometry &shape = *record.node->shape;
     const transform &motion = shape.selected_transform();
     if (shape.is_point_or_circle())
-        return motion.displacement_of(shape.way_back().apply_to_point(shape.raw_position()));
+        return shift_of(shape);
     const vector2 place = record.vars.reference_point;
     const std::optional<transform> back = motion.inverse();
     return back ? place - back->apply_to_point(place) : vector2();
@@ -49,7 +53,7 @@ struct counted_change {
 };
 
 /// A radius counts by its ratio to what it was, so that it never shrinks to nothing. One that halves counts
-/// like a point that goes across the figure twice: people expect a rounding to stay, and its sides to move.
+/// like a point that goes twice as far as `scale`.
 counted_change change_of_radius(const member_record &record, int component, double scale) {
     constexpr double least_share = 1e-3;
     constexpr double weight_of_radius = 3.0;
@@ -62,7 +66,7 @@ counted_change change_of_radius(const member_record &record, int component, doub
     return {record.columns[component], length * std::log(now / before), length / now};
 }
 
-counted_change change_of(const member_record &record, int component, double scale) {
+counted_change change_of(const member_record &record, int component, double scale, double radius_scale) {
     // Where a line lies, the points on it tell. One without any needs a weight too, but so slight that no
     // turn of a line is worth moving a point by what the resolution shows: a dragged corner turns its two
     // sides, and their other ends stay.
@@ -70,7 +74,7 @@ counted_change change_of(const member_record &record, int component, double scal
     const int column = record.columns[component];
     const solve_geometry &shape = *record.node->shape;
     if (record.roles.is_size(component))
-        return change_of_radius(record, component, scale);
+        return change_of_radius(record, component, radius_scale);
     if (component == record.roles.rotation) {
         const double turn = shape.selected_transform().angle() * record.vars.angular_scale;
         return shape.kind == GRX_LINE ? counted_change{column, -weight_of_line * turn, weight_of_line}
@@ -81,15 +85,25 @@ counted_change change_of(const member_record &record, int component, double scal
     return {column, component == COMPONENT_X ? shift_of(record).x : shift_of(record).y};
 }
 
+/// People expect a rounding to stay, and its sides to move. But they do not expect anything to go much
+/// farther than what they drag: then a radius gives way instead.
+double scale_of_radii(const numeric_cluster &cluster) {
+    constexpr double much_farther = 7.0;
+    double way = linear_resolution();
+    for (const member_record &record : cluster.referred)
+        way = std::max(way, shift_of(*record.node->shape).length());
+    return std::min(cluster.scale, much_farther * way);
+}
+
 template <class Action>
-void for_each_change(const numeric_cluster &cluster, Action action) {
+void for_each_change(const numeric_cluster &cluster, double radius_scale, Action action) {
     for (const member_record &record : cluster.members) {
         if (!record.node->is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE) || record.alias != 0)
             continue;
         for (int component = 0; component < record.roles.count; ++component) {
             if (var_fixed(record, component))
                 continue;
-            counted_change change = change_of(record, component, cluster.scale);
+            counted_change change = change_of(record, component, cluster.scale, radius_scale);
             if (record.reversed[component])
                 change.slope = -change.slope;
             action(change);
@@ -103,14 +117,14 @@ change_equation::change_equation(numeric_cluster &dragged, double weight)
     : equation(ROWS_NONE, dragged.objective, 0), weight_(weight) {}
 
 void change_equation::add_derivatives(sparse_matrix &gradient, dense_vector & /*step_bounds*/) {
-    for_each_change(cluster, [&](const counted_change &change) {
+    for_each_change(cluster, scale_of_radii(cluster), [&](const counted_change &change) {
         gradient(0, change.column) += 2.0 * weight_ * change.length * change.slope;
     });
 }
 
 void change_equation::add_second_derivatives(sparse_matrix &hessian, dense_vector & /*step_bounds*/,
                                              int /*row*/, double multiplier) {
-    for_each_change(cluster, [&](const counted_change &change) {
+    for_each_change(cluster, scale_of_radii(cluster), [&](const counted_change &change) {
         hessian.accumulate(change.column, change.column,
                            2.0 * multiplier * weight_ * change.slope * change.slope);
     });
@@ -120,13 +134,15 @@ double change_equation::measure() { return weight_ * change_since_start(cluster)
 
 double change_since_start(const numeric_cluster &cluster) {
     double sum = 0.0;
-    for_each_change(cluster, [&sum](const counted_change &change) { sum += change.length * change.length; });
+    for_each_change(cluster, scale_of_radii(cluster),
+                    [&sum](const counted_change &change) { sum += change.length * change.length; });
     return sum;
 }
 
 dense_vector weights_of_change(const numeric_cluster &cluster) {
     dense_vector weights(cluster.unknowns);
-    for_each_change(cluster, [&weights](const counted_change &change) {
+    // The way to a solution must not lead through radii that have shrunk to nothing.
+    for_each_change(cluster, cluster.scale, [&weights](const counted_change &change) {
         weights[change.column] += change.slope * change.slope;
     });
     // The parameter of a point on a curve changes nothing that is seen, but a norm needs a weight for it.
