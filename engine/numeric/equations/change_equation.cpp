@@ -53,7 +53,7 @@ struct counted_change {
 };
 
 /// A radius counts by its ratio to what it was, so that it never shrinks to nothing. One that halves counts
-/// like a point that goes twice as far as `scale`.
+/// like a point that goes across the figure twice: people expect a rounding to stay, and its sides to move.
 counted_change change_of_radius(const member_record &record, int component, double scale) {
     constexpr double least_share = 1e-3;
     constexpr double weight_of_radius = 3.0;
@@ -66,7 +66,18 @@ counted_change change_of_radius(const member_record &record, int component, doub
     return {record.columns[component], length * std::log(now / before), length / now};
 }
 
-counted_change change_of(const member_record &record, int component, double scale, double radius_scale) {
+/// But they do not expect anything to go much farther than what they drag. What goes beyond `far` counts by
+/// its cube, so that a radius gives way instead.
+counted_change change_of_place(const member_record &record, int component, double far) {
+    const vector2 shift = shift_of(record);
+    const double way = component == COMPONENT_X ? shift.x : shift.y;
+    const double excess = shift.length() / far;
+    return excess > 1.0
+               ? counted_change{record.columns[component], way * excess * excess, 3.0 * excess * excess}
+               : counted_change{record.columns[component], way};
+}
+
+counted_change change_of(const member_record &record, int component, double scale, double far) {
     // Where a line lies, the points on it tell. One without any needs a weight too, but so slight that no
     // turn of a line is worth moving a point by what the resolution shows: a dragged corner turns its two
     // sides, and their other ends stay.
@@ -74,7 +85,7 @@ counted_change change_of(const member_record &record, int component, double scal
     const int column = record.columns[component];
     const solve_geometry &shape = *record.node->shape;
     if (record.roles.is_size(component))
-        return change_of_radius(record, component, radius_scale);
+        return change_of_radius(record, component, scale);
     if (component == record.roles.rotation) {
         const double turn = shape.selected_transform().angle() * record.vars.angular_scale;
         return shape.kind == GRX_LINE ? counted_change{column, -weight_of_line * turn, weight_of_line}
@@ -82,28 +93,33 @@ counted_change change_of(const member_record &record, int component, double scal
     }
     if (shape.kind == GRX_LINE)
         return {column, weight_of_line * offset_of_line(record), weight_of_line};
-    return {column, component == COMPONENT_X ? shift_of(record).x : shift_of(record).y};
+    return change_of_place(record, component, far);
 }
 
-/// People expect a rounding to stay, and its sides to move. But they do not expect anything to go much
-/// farther than what they drag: then a radius gives way instead.
-double scale_of_radii(const numeric_cluster &cluster) {
+/// Without end where nothing is dragged away.
+double much_farther_than_drag(const numeric_cluster &cluster) {
     constexpr double much_farther = 7.0;
-    double way = linear_resolution();
-    for (const member_record &record : cluster.referred)
-        way = std::max(way, shift_of(*record.node->shape).length());
-    return std::min(cluster.scale, much_farther * way);
+    double way = 0.0;
+    const auto follow = [&way](const member_record &dragged) {
+        way = std::max(way, shift_of(*dragged.node->shape).length());
+    };
+    std::ranges::for_each(cluster.referred, follow);
+    // What cannot reach its target is pulled there as a member.
+    for (const member_record &record : cluster.members)
+        if (record.node->record_code() != DRAG_RECORD_NONE)
+            follow(record);
+    return way > linear_resolution() ? much_farther * way : INFINITY;
 }
 
 template <class Action>
-void for_each_change(const numeric_cluster &cluster, double radius_scale, Action action) {
+void for_each_change(const numeric_cluster &cluster, double far, Action action) {
     for (const member_record &record : cluster.members) {
         if (!record.node->is_kind(GRX_POINT, GRX_LINE, GRX_CIRCLE, GRX_ELLIPSE) || record.alias != 0)
             continue;
         for (int component = 0; component < record.roles.count; ++component) {
             if (var_fixed(record, component))
                 continue;
-            counted_change change = change_of(record, component, cluster.scale, radius_scale);
+            counted_change change = change_of(record, component, cluster.scale, far);
             if (record.reversed[component])
                 change.slope = -change.slope;
             action(change);
@@ -117,14 +133,14 @@ change_equation::change_equation(numeric_cluster &dragged, double weight)
     : equation(ROWS_NONE, dragged.objective, 0), weight_(weight) {}
 
 void change_equation::add_derivatives(sparse_matrix &gradient, dense_vector & /*step_bounds*/) {
-    for_each_change(cluster, scale_of_radii(cluster), [&](const counted_change &change) {
+    for_each_change(cluster, much_farther_than_drag(cluster), [&](const counted_change &change) {
         gradient(0, change.column) += 2.0 * weight_ * change.length * change.slope;
     });
 }
 
 void change_equation::add_second_derivatives(sparse_matrix &hessian, dense_vector & /*step_bounds*/,
                                              int /*row*/, double multiplier) {
-    for_each_change(cluster, scale_of_radii(cluster), [&](const counted_change &change) {
+    for_each_change(cluster, much_farther_than_drag(cluster), [&](const counted_change &change) {
         hessian.accumulate(change.column, change.column,
                            2.0 * multiplier * weight_ * change.slope * change.slope);
     });
@@ -134,15 +150,14 @@ double change_equation::measure() { return weight_ * change_since_start(cluster)
 
 double change_since_start(const numeric_cluster &cluster) {
     double sum = 0.0;
-    for_each_change(cluster, scale_of_radii(cluster),
+    for_each_change(cluster, much_farther_than_drag(cluster),
                     [&sum](const counted_change &change) { sum += change.length * change.length; });
     return sum;
 }
 
 dense_vector weights_of_change(const numeric_cluster &cluster) {
     dense_vector weights(cluster.unknowns);
-    // The way to a solution must not lead through radii that have shrunk to nothing.
-    for_each_change(cluster, cluster.scale, [&weights](const counted_change &change) {
+    for_each_change(cluster, INFINITY, [&weights](const counted_change &change) {
         weights[change.column] += change.slope * change.slope;
     });
     // The parameter of a point on a curve changes nothing that is seen, but a norm needs a weight for it.
