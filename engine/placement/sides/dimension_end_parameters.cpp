@@ -103,13 +103,14 @@ double facing_edge(const solve_geometry &curve, const dimension_value_access *ac
     if (!access || access->offset_side == SIDE_NONE || curve.kind != GRX_ELLIPSE || other.kind != GRX_LINE)
         return touch;
     const bool changes_sides = access->chirality_bits & CHIRALITY_FIRST_END;
+    const bool reaches_across = access->chirality_bits & CHIRALITY_REACHES_ACROSS;
     // Help tells the edge. Where the ellipse reaches across the line in the drawing, either may be meant, and
     // the engine's own lines do not hear of a change of sides.
-    if (!changes_sides &&
-        (help_on(curve, access) || access->chirality_bits & CHIRALITY_REACHES_ACROSS || !access->application))
+    if (!changes_sides && (help_on(curve, access) || reaches_across || !access->application))
         return touch;
     const bool faces_from_left = dot(curve.evaluate(touch).first, other.line_direction()) > 0.0;
-    return faces_from_left == (access->offset_side == SIDE_POSITIVE) ? touch : touch + std::numbers::pi;
+    const bool is_to_face_from_left = (access->offset_side == SIDE_POSITIVE) != reaches_across;
+    return faces_from_left == is_to_face_from_left ? touch : touch + std::numbers::pi;
 }
 
 } // namespace
