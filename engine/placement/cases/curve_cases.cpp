@@ -209,6 +209,8 @@ double gap_beside_contact(const pair_move &move, const measured_gap &contact) {
     return left_turn_along(own.tangent) - own.curvature();
 }
 
+} // namespace
+
 void record_tangent_sense(const solve_geometry &line, const solve_geometry &curve, double touch,
                           dimension_value_access &access) {
     const double t = access.has_help(curve) ? access.help_parameter(curve) : touch;
@@ -220,8 +222,6 @@ void record_tangent_sense(const solve_geometry &line, const solve_geometry &curv
     if (has_sense_of_line != (access.offset_side == SIDE_POSITIVE))
         access.chirality_bits |= CHIRALITY_REACHES_ACROSS;
 }
-
-} // namespace
 
 double offset_along_normal(const pair_move &move) { return sense_of_side(move) * move.value; }
 

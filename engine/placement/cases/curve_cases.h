@@ -24,6 +24,11 @@ placement_level place_case_with_curve(const pair_move &move, transform &motion, 
 /// Stores in the value object the side that the geometries show now.
 void side_case_with_curve(const pair_move &move);
 
+/// Stores in the value object in which sense the line runs along the curve at `touch`, and so with which of
+/// its edges an ellipse faces it.
+void record_tangent_sense(const solve_geometry &line, const solve_geometry &curve, double touch,
+                          dimension_value_access &access);
+
 /// Positive on the recorded side; nothing when there is no common normal.
 std::optional<double> signed_value_with_curve(const pair_move &move);
 

@@ -145,6 +145,9 @@ placement_level resize_ellipse_to_constraint(const pair_move &concentric, const 
     step.add_offset_2(resized->minor_radius - ellipse.ellipse_minor_radius());
     step.compose(motion);
     pass_help_parameter(ellipse, distance.value_object, resized->angle);
+    // The opposite edge touches from now on where the centre has passed the line.
+    if (known == GRX_LINE && distance.value_object && distance.value == 0.0)
+        record_tangent_sense(*distance.second, ellipse, resized->angle, *distance.value_object);
     return LEVEL_EXACT;
 }
 
