@@ -142,6 +142,26 @@ void set_to_facing_side(curve_handle &touch, const solve_geometry &bare, vector2
         touch.set_point(opposite);
 }
 
+/// Takes the two places to the nearest common normal. Those at which the ends cross stay, as a contact: from
+/// a circle that reaches into a curve, the normal would lead through to the other side. It is meant only
+/// where `value` holds along it.
+void take_to_common_normal(const solve_geometry &first, curve_handle &on_first, const solve_geometry &second,
+                           curve_handle &on_second, double value) {
+    curve_handle facing_first = on_first, facing_second = on_second;
+    nearest_points(first, on_first, second, on_second, facing_first, facing_second);
+    if (on_first.point().equals(on_second.point())) {
+        if (is_circular_kind(first))
+            set_to_facing_side(facing_first, first, facing_second.point(), value);
+        else
+            set_to_facing_side(facing_second, second, facing_first.point(), value);
+        const double gap = (facing_first.point() - facing_second.point()).length();
+        if (!(std::abs(gap - value) < linear_resolution()))
+            return;
+    }
+    on_first = facing_first;
+    on_second = facing_second;
+}
+
 /// A distance longer than the diameter leads the help out of a circle. From there the other side faces it.
 bool will_face_other_side(const solve_geometry &bare, vector2 help, double value) {
     return lies_inside(help, bare) && value > 2.0 * bare.circle_radius();
@@ -243,10 +263,7 @@ int help_side_code(const solve_geometry &first, const solve_geometry &second,
             on_second.set_point(points->on_second);
         }
     }
-    // A crossing counts as a contact: from a circle that reaches into a curve, the nearest common normal
-    // would lead through to the other side.
-    if (!on_first.point().equals(on_second.point()))
-        nearest_points(first, on_first, second, on_second, on_first, on_second);
+    take_to_common_normal(first, on_first, second, on_second, access.value());
 
     const vector2 first_centre = first_is_circle ? first.circle_centre() : on_first.point();
     const vector2 second_centre = second_is_circle ? second.circle_centre() : on_second.point();
