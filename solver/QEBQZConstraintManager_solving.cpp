@@ -317,15 +317,16 @@ HRESULT QEBQZConstraintManager::Evaluate(const QEBListValQEBQZGeometryH &geometr
 
         const node_array listed = NodesOf(geometries);
         Solve(listed, again, *engine_mode);
-        // The second attempt keeps the sides that were asked for, unless they may be what fails.
-        if (!_swaps.empty() && CountFailed() != 0)
-            _swaps.clear();
-        const std::vector<chirality_swap> swaps = _swaps;
+        std::vector<chirality_swap> swaps = _swaps;
         bool undone = false;
         HRESULT status = ReadResults(READ_DIAGNOSTICS, undone);
         if (status == S_FALSE && MayRetryRelaxed(*engine_mode)) {
             if (!undone) {
                 Undo();
+                // The second attempt keeps the sides that could be taken.
+                std::erase_if(swaps, [](const chirality_swap &swap) {
+                    return swap.constraint->GetDiagnostic() != QEB2DCstDiag::WellDefined;
+                });
                 RepeatSwaps(swaps);
             }
             Solve(listed, true, GRX_RELAXATION_SOLVE);

@@ -254,6 +254,16 @@ TEST_F(triangle, is_swapped_although_something_elsewhere_is_impossible) {
     EXPECT_TRUE(is_at(apex, 4, -3));
 }
 
+TEST_F(triangle, is_swapped_although_something_elsewhere_has_just_become_impossible) {
+    const auto lone = point(20, 5);
+    dimension(Distance, 1, lone, left);
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(editor().SwapChirality(from_left, {}), S_OK);
+    dimension(Distance, 1, lone, right);
+    EXPECT_EQ(solve(), S_FALSE);
+    EXPECT_TRUE(is_at(apex, 4, -3));
+}
+
 TEST_F(triangle, is_swapped_although_something_elsewhere_has_just_been_over_defined) {
     const auto first = point(20, 0), second = point(30, 0);
     dimension(Distance, 10, first, second);
@@ -272,6 +282,22 @@ TEST_F(triangle, stays_on_its_side_if_a_swap_would_break_a_curve) {
     ASSERT_EQ(editor().SwapChirality(from_left, {}), S_OK);
     EXPECT_EQ(solve(), S_OK);
     EXPECT_TRUE(is_at(apex, 4, 3));
+}
+
+/// They stand farther apart than the other side allows.
+TEST_F(host_sketch, ovals_stay_solved_where_a_swap_is_impossible) {
+    QEBQZEllipseBdH wide, narrow;
+    wide.Create(model);
+    wide->Create({0, 0}, 20, 10, {1, 0});
+    narrow.Create(model);
+    narrow->Create({36, 0}, 12, 6, {0, 1});
+    relate(Reference, wide);
+    const auto gap = dimension(Distance, 10, wide, narrow);
+    ASSERT_EQ(solve(), S_OK);
+    ASSERT_EQ(editor().SwapChirality(gap, {}), S_OK);
+    EXPECT_EQ(solve(), S_OK);
+    EXPECT_EQ(gap->GetDiagnostic(), WellDefined);
+    EXPECT_TRUE(is_near(narrow->GetCenter(), {36, 0}));
 }
 
 TEST_F(triangle, stays_swapped_when_a_line_turns_after_a_move) {
