@@ -1,5 +1,6 @@
 #include "engine/graph/chirality_request.h"
 
+#include "engine/curves/curve_handle.h"
 #include "engine/graph/graph_contents.h"
 #include "engine/graph/replacement_distance_d_node.h"
 #include "engine/graph/value_linked_d_nodes.h"
@@ -219,11 +220,16 @@ public:
     explicit trial_of_links(std::span<const link_end *const> links) {
         for (const link_end *end : links)
             for (const g_node *node : {end->owner_node(), end->far_node()}) {
+                const dimension_value_access *access = end->dimension()->measuring_access();
+                if (curve_handle *help = access ? access->help_handle(*node->shape) : nullptr)
+                    helps_.emplace_back(help, *help);
                 shown_.emplace_back(node->shape.get(), node->shape->selected_transform());
                 node->shape->set_current_transform(transform());
             }
     }
     ~trial_of_links() {
+        for (const auto &[help, place] : helps_)
+            *help = place;
         for (const auto &[shape, motion] : shown_ | std::views::reverse)
             shape->set_current_transform(motion);
     }
@@ -231,6 +237,7 @@ public:
 private:
     evaluation_mode_scope mode_{MODE_RESULT};
     std::vector<std::pair<solve_geometry *, transform>> shown_;
+    std::vector<std::pair<curve_handle *, curve_handle>> helps_;
 };
 
 /// Where the plan would put `placed`, counted from where it is drawn; nothing if there is no such place.

@@ -300,6 +300,23 @@ TEST_F(host_sketch, ovals_stay_solved_where_a_swap_is_impossible) {
     EXPECT_TRUE(is_near(narrow->GetCenter(), {36, 0}));
 }
 
+TEST_F(host_sketch, an_oval_on_a_line_is_swapped_back) {
+    const auto wall = line({-50, 0}, {50, 0});
+    relate(Reference, wall);
+    QEBQZEllipseBdH oval;
+    oval.Create(model);
+    oval->Create({0, 10}, 20, 10, {1, 0});
+    const auto gap = dimension(Distance, 0, oval, wall);
+    const double touch[2] = {0, 0};
+    gap->SetHelpPoint(oval, touch);
+    ASSERT_EQ(solve(), S_OK);
+    for (const double height : {-10, 10, -10}) {
+        ASSERT_EQ(editor().SwapChirality(gap, {}), S_OK);
+        EXPECT_EQ(solve(), S_OK);
+        EXPECT_TRUE(is_near(oval->GetCenter(), {0, height}));
+    }
+}
+
 TEST_F(triangle, stays_swapped_when_a_line_turns_after_a_move) {
     const auto turned = side(point(20, 0), point(30, 0));
     ASSERT_EQ(solve(), S_OK);
